@@ -7,10 +7,21 @@ import { mostCents } from '../../src/ledger/documents/credited-lines.ts';
 import { counterLine, REPLACED } from '../../src/ledger/documents/vouchers.ts';
 import { halfUnit, r2, r4, sum } from '../../src/ledger/money.ts';
 import { type Collection, collectionOf, isPosted } from '../../src/ledger/posting/collections.ts';
+import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import { docTotals, withRates } from '../../src/ledger/posting/lines.ts';
 import { journalLine } from '../../src/ledger/posting/posting.ts';
 import { comesIn } from '../../src/ledger/posting/stock-entry.ts';
-import type { Bill, BillLine, JournalEntry, PayrollRun, Sale, SaleLine, StockDoc, Voucher } from '../../src/ledger/records.ts';
+import type {
+  Bill,
+  BillLine,
+  JournalEntry,
+  PayrollRun,
+  Sale,
+  SaleLine,
+  StockDoc,
+  StockDocLine,
+  Voucher,
+} from '../../src/ledger/records.ts';
 import { BOOK_RULES, type Wrong } from '../../src/ledger/rules/book-rules.ts';
 import {
   type GatedList,
@@ -204,14 +215,14 @@ function wasCorrected({ id, history = [] }: Voucher, books: Books): boolean {
 }
 
 /**
- * Whether an adjustment only settles the difference of value that a cancellation leaves: it gives value to goods that have
- * none, or takes it from an item of which nothing is left.
+ * Whether an adjustment only settles the difference of value that a cancellation leaves, with the cost of sales. Pages of the former
+ * release settle it with the account for adjustments.
  */
-function settlesDifference({ list, after }: RecordChange, { differences }: Context): boolean {
+function settlesDifference({ list, after }: RecordChange, { booksAfter, differences }: Context): boolean {
   const { id, kind, adjAcc, lines } = after as unknown as StockDoc;
-  return (
-    list === 'stockDocs' && kind === 'adj' && !adjAcc && lines.every(({ item, qty }) => !qty && differences.has(joined(id, item)))
-  );
+  const isSettled = ({ item, qty }: StockDocLine): boolean =>
+    !qty && differences.has(joined(id, item)) && (!adjAcc || adjAcc === itemAccs(item, booksAfter).cogs);
+  return list === 'stockDocs' && kind === 'adj' && lines.every(isSettled);
 }
 
 /**

@@ -114,8 +114,8 @@ export const checkReturned: Check = ({ list, before, after }, { booksAfter }) =>
 };
 
 /**
- * Goes through the moves in their order. A cancellation can leave goods without the import costs that they have got since, value
- * without goods, or goods with a negative value: only the adjustment that then brings them to what they cost belongs to it.
+ * Goes through the moves in their order. A cancellation can leave goods at the cost of others that had left, without the import costs
+ * that they have got since, or value without goods: only the adjustment that then brings them to what they cost belongs to it.
  */
 export function differencesIn(changes: readonly RecordChange[], books: Books, stored: Context['moves']): Context['differences'] {
   const moves = changes.flatMap(({ list, before, after }) =>
@@ -125,10 +125,10 @@ export function differencesIn(changes: readonly RecordChange[], books: Books, st
   const stock = new Map([...adjusted].map((id) => [id, { qty: books.sum('quantity', id), value: books.sum('value', id) }]));
   /** The last cancellation of each item: its place among the moves, and the average cost before it. */
   const cancelled = new Map<string, { doc: string; from: number; average: number }>();
-  /** How import costs differ after a cancellation. Reading all moves takes a while in large books. */
-  const differenceAfter = (id: string, { doc, from }: { doc: string; from: number }): CostDifference => {
+  /** What stock lacks after a cancellation. Reading all moves takes a while in large books. */
+  const differenceAfter = (id: string, { doc, from }: { doc: string; from: number }, hasOwnCosts: boolean): CostDifference => {
     const earlier = [...stored(), ...moves.slice(0, from)].filter(({ item }) => item === id);
-    return differenceWithout(earlier, books.settings.costing, documentOf(doc));
+    return differenceWithout(earlier, books.settings.costing, documentOf(doc), hasOwnCosts);
   };
   const differences = new Set<string>();
   for (const [n, { doc, item, qty, value }] of moves.entries()) {
@@ -142,8 +142,9 @@ export function differencesIn(changes: readonly RecordChange[], books: Books, st
         const right = valueToAdd(present, last.average, difference);
         return right !== 0 && Math.abs(value - right) <= VALUE_ROUNDING;
       };
-      if (!qty && (isRight({ missing: 0, before: 0, after: 0 }) || isRight(differenceAfter(item, last))))
-        differences.add(joined(doc, item));
+      // Pages of the former release only adjust import costs, and goods with a negative value.
+      const isFormer = (): boolean => isRight({ missing: 0, before: 0, after: 0 }) || isRight(differenceAfter(item, last, false));
+      if (!qty && (isRight(differenceAfter(item, last, true)) || isFormer())) differences.add(joined(doc, item));
       cancelled.delete(item);
     }
     present.qty += qty;

@@ -4,6 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { bal, invGL } from '../balances/balances.ts';
 import { entry, item, role } from '../lookups.ts';
 import type { Item, StockDoc } from '../records.ts';
+import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { ledgerOf, openCompany, refusal, TODAY } from '../testing/testing.ts';
 import {
@@ -147,25 +148,41 @@ describe('cancelling', () => {
     expect(entry(entry(issue.je)?.reversedBy)?.date).toBe('2026-07-21');
   });
 
-  test('leaves no value without quantity and no negative cost: an adjustment takes the difference', () => {
+  test('a receipt takes its whole cost with it: that of units that had left comes back from the cost of sales', () => {
     doc('grn', [['PIPE', 10, 1]]);
     const dear = doc('grn', [['PIPE', 10, 19]]);
     // At an average of 10.00.
     doc('dn', [['PIPE', 5]]);
     cancelStockDoc(dear.id);
-    expect([...onHand(), invGL()]).toEqual([5, 50, 10, 50]);
+    expect([...onHand(), invGL()]).toEqual([5, 5, 1, 5]);
     const adjustment = S.stockDocs.at(-1);
     expect([adjustment?.kind, adjustment?.total, ...ledgerOf(adjustment?.je)]).toEqual([
       'adj',
-      90,
-      'Cr Inventory adjustments 90.00',
-      'Dr Inventory 90.00',
+      45,
+      'Cr Cost of goods sold 45.00',
+      'Dr Inventory 45.00',
     ]);
     const last = doc('grn', [['PIPE', 5, 30]]);
     doc('dn', [['PIPE', 5]]);
     cancelStockDoc(last.id);
     expect([itemQty('PIPE'), itemValue('PIPE'), invGL()]).toEqual([0, 0, 0]);
   });
+
+  test.each(['avg', 'fifo'] as const)(
+    'a receipt with a mistyped cost leaves no trace when it is entered again (%s)',
+    (costing) => {
+      S.settings.costing = costing;
+      doc('grn', [['PIPE', 2, 10]]);
+      const wrong = doc('grn', [['PIPE', 10, 100]]);
+      const issue = doc('dn', [['PIPE', 6]]);
+      doc('grn', [['PIPE', 10, 10]]);
+      cancelStockDoc(wrong.id);
+      expect([itemQty('PIPE'), itemValue('PIPE'), bal('5104'), bal('5106'), bal('2107')]).toEqual([6, 60, 60, 0, 120]);
+      // The goods of the delivery come back at what they cost, too.
+      cancelStockDoc(issue.id);
+      expect([...onHand(), bal('5104'), checkBooks(S)]).toEqual([12, 120, 10, 0, []]);
+    },
+  );
 
   test('is refused once the goods have left or the document is billed', () => {
     const receipt = doc('grn', [['PIPE', 10, 5]]);

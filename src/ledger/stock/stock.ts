@@ -6,10 +6,12 @@ import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
+import { joined } from '../books.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, contact, item, openBooks, sale, stockDoc, wh } from '../lookups.ts';
 import { fmtQ, r2, r4, SAME_QTY, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
+import { itemAccs } from '../posting/item-accounts.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { REVERSAL } from '../posting/reversal.ts';
 import { comesIn, countedValue, lineMoves, stockLines } from '../posting/stock-entry.ts';
@@ -324,16 +326,18 @@ export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string
     addMove(id + REVERSAL, on, item, wh, -qty, -value, { ...mvx(move), ...costs });
   }
 
-  const missing = [...places]
-    .map(([item, { wh, average, difference }]) => {
-      return { wh, line: { item, qty: 0, value: -valueToAdd(onHand(item), average, difference) } };
-    })
-    .filter(({ line }) => line.value);
+  const adjustments = new Map<string, StockInput & { kind: 'adj' }>();
   const memo = L('فرق القيمة بعد إلغاء ', 'Value difference after cancelling ') + no;
-  for (const warehouse of new Set(missing.map(({ wh }) => wh))) {
-    const lines = missing.filter(({ wh }) => wh === warehouse).map(({ line }) => line);
-    storeStockDoc({ kind: 'adj', date: on, wh: warehouse, memo, lines });
+  for (const [item, { wh, average, difference }] of places) {
+    const value = -valueToAdd(onHand(item), average, difference);
+    if (!value) continue;
+    const adjAcc = itemAccs(item).cogs;
+    const key = joined(wh, adjAcc);
+    const adjustment = adjustments.get(key) ?? { kind: 'adj', date: on, wh, memo, adjAcc, lines: [] };
+    adjustments.set(key, adjustment);
+    adjustment.lines.push({ item, qty: 0, value });
   }
+  for (const adjustment of adjustments.values()) storeStockDoc(adjustment);
 }
 
 /** Cancels a posted document: reverses its entry and its moves. */

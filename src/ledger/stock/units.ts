@@ -8,7 +8,7 @@ export interface OnHand {
   value: number;
 }
 
-/** The import costs that stock lacks after a cancellation, and those of each unit before and after it. */
+/** The value that stock lacks after a cancellation, and the cost of each unit before and after it. */
 export interface CostDifference {
   missing: number;
   before: number;
@@ -21,7 +21,11 @@ const NOTHING = 1e-6;
 
 /** What came in with one document. */
 interface Receipt {
+  /** How many lots had arrived before it. */
+  nth: number;
   qty: number;
+  /** Of each unit, without import costs. */
+  cost: number;
   /** The import costs of each unit so far: the same for all units of a receipt, wherever they are. */
   costs: number;
 }
@@ -33,26 +37,33 @@ interface Lot {
   /** The place in the order of arrival. */
   nth: number;
   qty: number;
-  /** Of each unit, without import costs. Only first in, first out, takes it. */
+  /** Of each unit, without import costs. */
   cost: number;
+  /** Import costs of each unit that an earlier release has added to those in stock. They stay there when a receipt is cancelled. */
+  added?: number;
 }
 
-/** Units of a lot that have moved, and the import costs that their value included then. */
+/** Units of a lot that have moved. */
 interface Part {
   lot: Lot;
   qty: number;
+  /** Of each unit, without import costs. At average cost, that of the lot changes with the units that it gets later. */
+  cost: number;
+  /** What each unit cost when it moved, with its import costs. */
   known: number;
 }
 
 /** The units that a document has issued and that haven't come back. */
 interface Issued {
+  /** How many lots had arrived when it got its units. */
+  nth: number;
   qty: number;
   value: number;
   parts: Part[];
 }
 
 /** Units that came back. `taken` and `value` are what `issued` had for them. */
-interface Returned extends Issued {
+interface Returned extends Omit<Issued, 'nth'> {
   issued: Issued;
   taken: number[];
 }
@@ -66,28 +77,44 @@ const total = <T>(list: Iterable<T>, of: (element: T) => number): number => {
 /** The import costs of each unit of a lot. */
 const costsOf = ({ from }: Lot): number => total(from, ({ receipt, share }) => share * receipt.costs);
 
-/** The units of a receipt in a lot. */
-const unitsOf = (receipt: Receipt, { from, qty }: Lot): number =>
-  qty * (from.find((source) => source.receipt === receipt)?.share ?? 0);
+const shareOf = (receipt: Receipt, { from }: Lot): number => from.find((source) => source.receipt === receipt)?.share ?? 0;
 
-/** The receipts of a lot when the units of one are gone. */
-function without(receipt: Receipt, from: Lot['from']): Lot['from'] {
-  const own = from.find((source) => source.receipt === receipt);
-  if (!own) return from;
-  return from.filter((source) => source !== own).map(({ receipt, share }) => ({ receipt, share: share / (1 - own.share) }));
+/** The units of a receipt in a lot. */
+const unitsOf = (receipt: Receipt, lot: Lot): number => lot.qty * shareOf(receipt, lot);
+
+/** Units of a lot at what they cost now. */
+const partOf = (lot: Lot, qty: number): Part => ({ lot, qty, cost: lot.cost, known: lot.cost + costsOf(lot) });
+
+/** Takes the units of a receipt out of a lot. */
+function takeOut(receipt: Receipt, lot: Lot): void {
+  const own = shareOf(receipt, lot);
+  if (!own) return;
+  const rest = 1 - own;
+  lot.qty *= rest;
+  lot.from = lot.from.flatMap((source) => (source.receipt === receipt ? [] : { ...source, share: source.share / rest }));
+  if (rest > NOTHING) lot.cost = (lot.cost - own * receipt.cost) / rest;
 }
 
-/** The receipts of all these units together. */
-function sourcesOf(parts: readonly Pick<Part, 'lot' | 'qty'>[]): Lot['from'] {
+/** An empty lot for units like all these together. */
+function mixOf(parts: readonly Part[]): Lot {
   const all = total(parts, (part) => part.qty);
   const shares = new Map<Receipt, number>();
   for (const { lot, qty } of parts.filter((part) => part.qty))
     for (const { receipt, share } of lot.from) shares.set(receipt, (shares.get(receipt) ?? 0) + (share * qty) / all);
-  return [...shares].map(([receipt, share]) => ({ receipt, share }));
+  const from = [...shares].map(([receipt, share]) => ({ receipt, share }));
+  return { from, nth: 0, qty: 0, cost: total(parts, ({ qty, cost }) => qty * cost) / all };
 }
 
-/** The import costs that were allocated to these units after they moved. */
-const costsSince = (parts: readonly Part[]): number => total(parts, ({ lot, qty, known }) => qty * (costsOf(lot) - known));
+/** A lot with other units in place of those of a receipt. */
+function replace(receipt: Receipt, lot: Lot, others: readonly Part[]): Lot {
+  const [share, rest] = [shareOf(receipt, lot), { ...lot }];
+  takeOut(receipt, rest);
+  return { ...mixOf([partOf(mixOf(others), share), partOf(rest, 1 - share)]), nth: others[0]?.lot.nth ?? 0 };
+}
+
+/** By how much the cost of these units has changed after they moved: import costs were allocated, or a receipt was cancelled. */
+const costsSince = (parts: readonly Part[]): number =>
+  total(parts, ({ lot, qty, cost, known }) => qty * (cost + costsOf(lot) - known));
 
 /**
  * Follows the units of an item through its moves, in the order of recording. An issue takes the oldest units (first in, first
@@ -95,11 +122,15 @@ const costsSince = (parts: readonly Part[]): number => total(parts, ({ lot, qty,
  */
 export class Units {
   readonly #isFifo: boolean;
+  /** Whether units have their own cost, or only import costs. */
+  readonly #hasOwnCosts: boolean;
   /**
    * The documents to tell apart: those that are cancelled, whose goods come back, or about which the caller asks. At average cost,
-   * the units of all other receipts are taken together.
+   * the units of all other receipts are taken together, with all their import costs from the beginning.
    */
   readonly #followed: Set<string>;
+  /** By document: the quantity that it brings in, and the import costs that are allocated to it sooner or later. */
+  readonly #totals = new Map<string, { qty: number; costs: number }>();
   readonly #receipts = new Map<string, Receipt>();
   readonly #issued = new Map<string, Issued>();
   readonly #returned = new Map<string, Returned[]>();
@@ -112,12 +143,15 @@ export class Units {
   /** At average cost, an issue doesn't change each lot: their quantities are to be multiplied by this. */
   #left = 1;
 
-  constructor(moves: readonly StockMove[], costing: Costing, followed: readonly string[] = []) {
+  constructor(moves: readonly StockMove[], costing: Costing, followed: readonly string[] = [], hasOwnCosts = true) {
     this.#isFifo = costing === 'fifo';
+    this.#hasOwnCosts = hasOwnCosts;
     this.#followed = new Set(followed);
-    for (const { doc, dn } of moves) {
+    for (const { doc, dn, qty, value, receipt, sold } of moves) {
       if (dn) this.#followed.add(dn);
       if (isReversal(doc)) this.#followed.add(documentOf(doc));
+      if (qty > 0) this.#totalOf(doc).qty += qty;
+      else if (!qty && receipt && sold !== undefined) this.#totalOf(receipt).costs += value + sold;
     }
     for (let n = 0; n < moves.length; n++) {
       const move = moves[n] as StockMove;
@@ -126,6 +160,12 @@ export class Units {
       if (move.qty && next?.doc === move.doc && next.qty === -move.qty && next.value === -move.value) n++;
       else this.#follow(move);
     }
+  }
+
+  #totalOf(doc: string): { qty: number; costs: number } {
+    const known = this.#totals.get(doc) ?? { qty: 0, costs: 0 };
+    this.#totals.set(doc, known);
+    return known;
   }
 
   #follow({ doc, qty, value, receipt, sold, dn = '' }: StockMove): void {
@@ -142,14 +182,17 @@ export class Units {
     this.#qty += qty;
     // Units that were issued before they came in are gone.
     const there = Math.max(0, Math.min(qty, this.#qty));
+    const cost = this.#hasOwnCosts ? value / qty : 0;
     if (!this.#isFifo && !this.#followed.has(doc)) {
-      this.#putBack(this.#others, there);
+      const total = this.#totalOf(doc);
+      this.#putBack(this.#others, there, cost + total.costs / total.qty);
       return;
     }
-    const receipt = this.#receipts.get(doc) ?? { qty: 0, costs: 0 };
+    const receipt = this.#receipts.get(doc) ?? { nth: this.#arrived, qty: 0, cost: 0, costs: 0 };
     this.#receipts.set(doc, receipt);
     receipt.qty += qty;
-    this.#add([{ receipt, share: 1 }], there, value / qty);
+    receipt.cost += ((cost - receipt.cost) * qty) / receipt.qty;
+    this.#add([{ receipt, share: 1 }], there, cost);
   }
 
   #add(from: Lot['from'], qty: number, cost: number): Lot {
@@ -162,7 +205,7 @@ export class Units {
     const isFollowed = this.#followed.has(doc);
     const parts = this.#take(qty, isFollowed);
     if (!isFollowed) return;
-    const issued = this.#issued.get(doc) ?? { qty: 0, value: 0, parts: [] };
+    const issued = this.#issued.get(doc) ?? { nth: this.#arrived, qty: 0, value: 0, parts: [] };
     issued.qty += qty;
     issued.value += value;
     issued.parts.push(...parts);
@@ -181,7 +224,7 @@ export class Units {
     while (open > NOTHING && this.#first < this.#lots.length) {
       const lot = this.#lots[this.#first] as Lot;
       const taken = Math.min(lot.qty, open);
-      if (isFollowed) parts.push({ lot, qty: taken, known: costsOf(lot) });
+      if (isFollowed) parts.push(partOf(lot, taken));
       lot.qty -= taken;
       open -= taken;
       if (lot.qty <= NOTHING) this.#first++;
@@ -192,7 +235,7 @@ export class Units {
   #takeShare(qty: number, isFollowed: boolean): Part[] {
     const share = this.#qty - qty > SAME_QTY ? qty / this.#qty : 1;
     const lots = isFollowed ? this.#counted() : [];
-    const parts = lots.map((lot) => ({ lot, qty: lot.qty * share, known: costsOf(lot) }));
+    const parts = lots.map((lot) => partOf(lot, lot.qty * share));
     this.#left *= 1 - share;
     if (this.#left < NOTHING) this.#counted();
     return parts;
@@ -219,7 +262,7 @@ export class Units {
     const parts =
       this.#isFifo || isFollowed
         ? [this.#addReturned(issued, qty, value)]
-        : issued.parts.map(({ lot }, n) => this.#putBack(lot, taken[n] ?? 0));
+        : issued.parts.map(({ lot, cost }, n) => this.#putBack(lot, taken[n] ?? 0, cost));
     this.#qty += qty;
     issued.qty -= qty;
     issued.value -= due;
@@ -230,16 +273,17 @@ export class Units {
   }
 
   #addReturned({ parts }: Issued, qty: number, value: number): Part {
-    const lot = this.#add(sourcesOf(parts), qty, value / qty);
-    const known = costsOf(lot);
-    lot.cost -= known;
-    return { lot, qty, known };
+    const lot = this.#add(mixOf(parts).from, qty, 0);
+    if (this.#hasOwnCosts) lot.cost = value / qty - costsOf(lot);
+    return partOf(lot, qty);
   }
 
-  #putBack(lot: Lot, qty: number): Part {
+  /** Adds units to a lot, at their own cost. */
+  #putBack(lot: Lot, qty: number, cost: number): Part {
     if (!lot.qty && qty) this.#lots.push(lot);
     lot.qty += qty / this.#left;
-    return { lot, qty, known: costsOf(lot) };
+    if (qty) lot.cost += ((cost - lot.cost) * qty) / this.#left / lot.qty;
+    return partOf(lot, qty);
   }
 
   /** Undoes all moves of a document. */
@@ -247,7 +291,7 @@ export class Units {
     this.#counted();
     const issued = this.#issued.get(doc);
     if (issued) {
-      for (const { lot, qty } of issued.parts) this.#putBack(lot, qty);
+      for (const { lot, qty, cost } of issued.parts) this.#putBack(lot, qty, cost);
       this.#lots.sort((one, other) => one.nth - other.nth);
       this.#qty += issued.qty;
       this.#issued.delete(doc);
@@ -262,34 +306,29 @@ export class Units {
     const receipt = this.#receipts.get(doc);
     if (!receipt) return;
     this.#receipts.delete(doc);
-    const own = this.#lots.map((lot) => ({ lot, qty: unitsOf(receipt, lot) }));
-    const others = this.#takeBack(own, receipt.qty);
-    if (others.length) this.#replace(receipt, others);
-    for (const lot of this.#lots) lot.from = without(receipt, lot.from);
+    const gone = new Map<Part, Lot>();
+    for (const issued of this.#issued.values()) {
+      const parts = issued.nth > receipt.nth ? issued.parts.filter(({ lot }) => shareOf(receipt, lot)) : [];
+      if (parts.length) issued.nth = this.#arrived;
+      for (const part of parts) gone.set(part, { ...part.lot });
+    }
+    const own = total(this.#lots, (lot) => unitsOf(receipt, lot));
+    for (const lot of this.#lots) takeOut(receipt, lot);
+    this.#qty -= own;
+    const others = this.#takeOthers(receipt.qty - own);
+    if (!others.length) return;
+
+    // Its units that had left before were others.
+    const replaced = new Map<Lot, Lot>();
+    for (const [part, before] of gone) {
+      const lot = replaced.get(part.lot) ?? replace(receipt, before, others);
+      replaced.set(part.lot, lot);
+      Object.assign(part, { lot, cost: lot.cost });
+    }
   }
 
-  /** Units of a cancelled receipt that had left before were others. */
-  #replace(receipt: Receipt, others: readonly Part[]): void {
-    const all = total(others, ({ qty }) => qty);
-    const cost = total(others, ({ lot, qty }) => qty * lot.cost) / all;
-    const other = { from: sourcesOf(others), nth: others[0]?.lot.nth ?? 0, qty: 0, cost };
-    const replaced = (lot: Lot): Lot => {
-      const share = lot.from.find((source) => source.receipt === receipt)?.share;
-      if (!share) return lot;
-      const rest = { lot: { ...lot, from: without(receipt, lot.from) }, qty: 1 - share };
-      return { ...other, from: sourcesOf([{ lot: other, qty: share }, rest]) };
-    };
-    const lots = new Map<Lot, Lot>();
-    for (const { parts } of this.#issued.values())
-      for (const part of parts) {
-        const lot = lots.get(part.lot) ?? replaced(part.lot);
-        lots.set(part.lot, lot);
-        part.lot = lot;
-      }
-  }
-
-  /** Takes these units out, and others in place of those that aren't there any more. Returns the others. */
-  #takeBack(parts: readonly Pick<Part, 'lot' | 'qty'>[], qty: number): Part[] {
+  /** Takes these units out, and others in place of those that aren't there any more. */
+  #takeBack(parts: readonly Pick<Part, 'lot' | 'qty'>[], qty: number): void {
     let open = qty;
     for (const { lot, qty } of parts) {
       const taken = Math.min(lot.qty, qty);
@@ -297,7 +336,11 @@ export class Units {
       open -= taken;
     }
     this.#qty -= qty - open;
-    const others = open > NOTHING ? this.#take(open, true) : [];
+    this.#takeOthers(open);
+  }
+
+  #takeOthers(qty: number): Part[] {
+    const others = qty > NOTHING ? this.#take(qty, true) : [];
     this.#counted();
     return others;
   }
@@ -314,7 +357,10 @@ export class Units {
     if (!this.#isFifo) return;
     const lots = this.#counted();
     const own = receipt ? total(lots, (lot) => unitsOf(receipt, lot)) : 0;
-    for (const lot of lots) lot.cost += receipt && own ? (value * unitsOf(receipt, lot)) / lot.qty / own : value / this.#qty;
+    for (const lot of lots) {
+      const added = receipt && own ? (value * unitsOf(receipt, lot)) / lot.qty / own : value / this.#qty;
+      lot.added = (lot.added ?? 0) + added;
+    }
   }
 
   /** How much of a receipt is still in stock, from 0 to 1. */
@@ -330,7 +376,7 @@ export class Units {
     for (let n = this.#first; open > NOTHING && n < this.#lots.length; n++) {
       const lot = this.#lots[n] as Lot;
       const taken = Math.min(lot.qty, open);
-      value += taken * (lot.cost + costsOf(lot));
+      value += taken * (lot.cost + costsOf(lot) + (lot.added ?? 0));
       open -= taken;
     }
     return r2(open > NOTHING ? value + open * average() : value);
@@ -346,13 +392,13 @@ export class Units {
     return (issued.value + costsSince(issued.parts)) / issued.qty;
   }
 
-  /** The import costs of all that is in stock. */
-  #importCosts(): number {
-    return total(this.#counted(), (lot) => lot.qty * costsOf(lot));
+  /** What all units in stock cost. */
+  #value(): number {
+    return total(this.#counted(), (lot) => lot.qty * (lot.cost + costsOf(lot)));
   }
 
   /**
-   * Cancels a document, whose moves of the item these are, and tells how import costs differ then. Its own values are reversed, but
+   * Cancels a document, whose moves of the item these are, and tells what stock lacks then. Its own values are reversed, but
    * costs may have been allocated since, or the goods may have moved.
    */
   differenceWithout(moves: readonly StockMove[]): CostDifference {
@@ -360,29 +406,37 @@ export class Units {
     const known = (parts: readonly Part[] = []): number => total(parts, (part) => part.qty * part.known);
     let reversed = known(this.#issued.get(doc)?.parts);
     for (const { parts } of this.#returned.get(doc) ?? []) reversed -= known(parts);
-    const [before, qty] = [this.#importCosts(), this.#qty];
+    const receipt = this.#receipts.get(doc);
+    if (receipt) reversed -= receipt.qty * receipt.cost;
+    const [before, qty] = [this.#value(), this.#qty];
     this.#cancel(doc);
     for (const { receipt = '', value, sold } of moves) {
       if (sold === undefined) continue;
       this.#allocate(receipt, -value, -sold);
       reversed -= value;
     }
-    const after = this.#importCosts();
+    const after = this.#value();
     const ofEach = (costs: number, qty: number): number => (qty > SAME_QTY ? costs / qty : 0);
     return { missing: after - before - reversed, before: ofEach(before, qty), after: ofEach(after, this.#qty) };
   }
 }
 
-const allocatedIn = (moves: readonly StockMove[]): string[] => moves.flatMap(({ receipt }) => receipt ?? []);
+/** The receipts whose import costs were allocated since a document moved these goods. */
+const allocatedSince = (moves: readonly StockMove[], document: string): string[] =>
+  moves.slice(moves.findIndex(({ doc }) => doc === document)).flatMap(({ receipt }) => receipt ?? []);
 
 /** See `costOfReturn` of `Units`. */
-export function costOfReturn(moves: readonly StockMove[], costing: Costing, delivery: string, qty: number): number | undefined {
-  const since = moves.slice(moves.findIndex(({ doc }) => doc === delivery));
-  // After a cancellation, units may have others in their place, with the import costs of before.
-  const counted = since.some(({ doc }) => isReversal(doc)) ? moves : since;
-  return new Units(moves, costing, [delivery, ...allocatedIn(counted)]).costOfReturn(delivery, qty);
-}
+export const costOfReturn = (moves: readonly StockMove[], costing: Costing, delivery: string, qty: number): number | undefined =>
+  new Units(moves, costing, [delivery, ...allocatedSince(moves, delivery)]).costOfReturn(delivery, qty);
 
 /** See `differenceWithout` of `Units`. */
-export const differenceWithout = (moves: readonly StockMove[], costing: Costing, document: string): CostDifference =>
-  new Units(moves, costing, [document, ...allocatedIn(moves)]).differenceWithout(moves.filter(({ doc }) => doc === document));
+export function differenceWithout(
+  moves: readonly StockMove[],
+  costing: Costing,
+  document: string,
+  hasOwnCosts?: boolean,
+): CostDifference {
+  const own = moves.filter(({ doc }) => doc === document);
+  const followed = allocatedSince(own.some(({ qty, dn }) => qty < 0 || dn) ? moves : own, document);
+  return new Units(moves, costing, [document, ...followed], hasOwnCosts).differenceWithout(own);
+}

@@ -2,6 +2,7 @@ import { median } from '../../../tools/median.ts';
 import { S } from '../../kernel/state.ts';
 import type { StockDoc, StockMove } from '../../ledger/records.ts';
 import { expectedLines } from '../../ledger/stock/stock.ts';
+import { differenceWithout } from '../../ledger/stock/units.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import { ldAlloc } from './landed-costs.ts';
 
@@ -25,13 +26,20 @@ function fill(): void {
   }
 }
 
-/** Allocates import costs to ten receipts, and values a delivery, of an item with many moves. */
+/** Allocates import costs to ten receipts, values a delivery and cancels a receipt of an item with many moves. */
 export default async function landedCosts(): Promise<Record<string, number>> {
   fill();
   const receipts = S.stockDocs.slice(-10).map(({ id }) => id);
   const allocate = () => ldAlloc(receipts, [{ d: '', acc: '', amt: 500 }], 'value');
   const deliver = () => expectedLines({ kind: 'dn', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: 250 }] });
-  const atAverage = await median(21, allocate);
+  const cancel = () => differenceWithout(S.moves, S.settings.costing, receipts[0] ?? '');
+  const [allocateAtAverage, cancelAtAverage] = [await median(21, allocate), await median(21, cancel)];
   S.settings.costing = 'fifo';
-  return { allocateAtAverage: atAverage, allocateFifo: await median(21, allocate), deliverFifo: await median(21, deliver) };
+  return {
+    allocateAtAverage,
+    cancelAtAverage,
+    allocateFifo: await median(21, allocate),
+    cancelFifo: await median(21, cancel),
+    deliverFifo: await median(21, deliver),
+  };
 }

@@ -98,7 +98,7 @@ describe('part of the goods is sold', () => {
     deliver('PIPE', 40);
     cancelLandedCosts(record.id);
     expect([itemQty('PIPE'), itemValue('PIPE'), itemValue('BOLT')]).toEqual([0, 0, 1000]);
-    expect(ledgerOf(S.entries.at(-1))).toEqual(['Cr Inventory adjustments 300.00', 'Dr Inventory 300.00']);
+    expect(ledgerOf(S.entries.at(-1))).toEqual(['Cr Cost of goods sold 300.00', 'Dr Inventory 300.00']);
     expectTied();
   });
 
