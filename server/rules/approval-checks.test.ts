@@ -12,7 +12,7 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documen
 import { cancelVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { docTotals } from '../../src/ledger/posting/lines.ts';
-import { postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
+import { saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import type {
   Bill,
   Employee,
@@ -170,6 +170,17 @@ test('goods come back with a credit note once that is approved', async () => {
   await does('hr', () => approveRequest(id));
 });
 
+test('opening stock is approved although its goods have moved while it waited', async () => {
+  const asked = await does('store', () =>
+    [{ kind: 'adj', adjAcc: '1108', opening: true } as const, { kind: 'grn', ct: 'sup' } as const].map((what) => {
+      const input = { date, wh: 'WH-02', lines: [{ item: 'CABLE', qty: 3, cost: 2 }], ...what };
+      gate('stockDocs', input, 'x', () => expect.fail('It was posted without an approval'));
+      return S.requests.at(-1) as ApprovalRequest;
+    }),
+  );
+  for (const { id } of asked.reverse()) await does('hr', () => approveRequest(id));
+});
+
 test('a receipt from a bank statement settles the invoices that are open when it is approved', async () => {
   const { id } = await does('accountant', () => {
     const [line] = newLines('1102', [{ date, desc: 'TRF', ref: 'FT1', amt: 115 }]);
@@ -309,13 +320,6 @@ function importFile(kind: string, ...rows: string[]): void {
   expect(completed(impRun({ ...pendingImport(kind, '', [sheet]), date }))).toBe(rows.length - 1);
 }
 
-function importAsBefore(): void {
-  const lines = [{ item: 'BOLT', qty: 5, cost: 10 }];
-  const { je } = postStockDoc({ kind: 'adj', date, wh: 'WH-02', lines, adjAcc: '3102', opening: true });
-  const taken = [journalLine('3102', 50, 0), journalLine('1108', 0, 50)];
-  postDraft(Object.assign(saveJournalDraft({ date, ref: 'OPEN', lines: taken }), { opening: true, along: [je] }).id);
-}
-
 // Every rule is switched on here, from an amount of 0.
 test.each<[role: string, what: string, work: () => unknown]>([
   ['sales', 'a sale at the till', () => posSell({ cart: [{ ...line, item: 'PIPE', disc: 0 }], ct: '', pay: 'cash', disc: 0 })],
@@ -332,7 +336,6 @@ test.each<[role: string, what: string, work: () => unknown]>([
     () => importFile('openinv', 'supplier,balance', 'S-1,900', 'S-1,-50.25'),
   ],
   ['cfo', 'opening balances', () => importFile('ob', 'account,debit,credit', '1102,500,', '3101,,400')],
-  ['cfo', 'goods that a page of an earlier release takes out of the trial balance again', importAsBefore],
   [
     'cfo',
     'the value that a cancelled receipt leaves',

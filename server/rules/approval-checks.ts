@@ -23,13 +23,7 @@ import type {
   Voucher,
 } from '../../src/ledger/records.ts';
 import { BOOK_RULES, type Wrong } from '../../src/ledger/rules/book-rules.ts';
-import {
-  type GatedList,
-  movementOf,
-  needsNewApproval,
-  OPENING,
-  ruleFor,
-} from '../../src/tenancy/approvals/needed-approval.rules.ts';
+import { type GatedList, movementOf, needsNewApproval, ruleFor } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import {
   type ApprovalRequest,
   draftIds,
@@ -232,21 +226,6 @@ function settlesDifference({ list, after }: RecordChange, { booksAfter, differen
 const broughtTwice = ({ brings }: Partial<JournalEntry>, books: Books): Wrong | undefined =>
   brings?.map((key) => BOOK_RULES.get('brought')?.check(key, books)).find(Boolean);
 
-/**
- * Whether a record belongs to an import by a page of an earlier release. It posts details as if they added to the trial balance,
- * and takes them out of it with an entry in the same upload, so that no total changes.
- */
-function isTakenOut({ list, after }: RecordChange, { booksBefore, booksAfter, writer }: Context): boolean {
-  const account = booksAfter.role('opening') ?? '';
-  const [earlier, later] = [booksBefore, booksAfter].map((books) => books.sum('credit balance', account)) as [number, number];
-  if (!after?.['opening'] || Math.abs(later - earlier) > halfUnit()) return false;
-  // They were posted as if no trial balance had come.
-  if (list !== 'entries') return !ruleFor(list, after, booksAfter, writer.rules, undefined, { sum: () => 0 });
-  const { ref, along = [], lines } = after as unknown as JournalEntry;
-  const accounts = [account, ...['ar', 'ap', 'inventory'].map((name) => booksAfter.role(name))];
-  return ref === OPENING && along.length > 0 && lines.every(({ acc, ct }) => !ct && accounts.includes(acc));
-}
-
 /** Refuses a record that is posted without the approval that a rule requires. */
 export const checkApproval: Check = (change, context) => {
   const { list, before, after } = change;
@@ -261,7 +240,7 @@ export const checkApproval: Check = (change, context) => {
   const approved = isCorrected && (before ?? request?.payload);
   if (approved && !needsNewApproval(approved as Voucher, after as never, rule, writer.role)) return;
   if (request) checkShown(change, request, booksBefore);
-  else if (rule && !ungatedOwners(change, context).length && !isTakenOut(change, context)) {
+  else if (rule && !ungatedOwners(change, context).length) {
     const { ar, en } = broughtTwice(after, booksAfter) ?? {
       ar: 'قواعد الاعتماد تشمل هذا المستند، فلا يُرحّل قبل اعتماده. أرسله للاعتماد',
       en: 'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval',

@@ -90,15 +90,16 @@ function isOpening({ src, opening }: JournalEntry, books: Books): boolean {
 }
 
 /** Opening balances are imported with the right to write in the ledger, as documents of their own or as manual entries. */
-export const checkOpening: Check = ({ list, before, after }, { booksBefore, booksAfter, rights: { can } }) => {
+export const checkOpening: Check = ({ list, before, after }, { booksBefore, booksAfter, rights: { can }, approved }) => {
   const isMarked = (name: string): boolean => (after?.[name] ?? null) !== null && !same(after?.[name], before?.[name]);
   if (list === 'entries' && IMPORTED.some(isMarked) && !isOpening(after as never, booksAfter)) throw badRequest();
   if (after?.['divides'] && !after['opening']) throw badRequest();
   if (!after?.['opening'] || before?.['opening']) return;
   const isImported = list === 'entries' ? ((after as unknown as JournalEntry).src?.t ?? 'manual') === 'manual' : can('gl.create');
   if (['sales', 'bills', 'entries'].includes(list) && !isImported) throw notYours();
-  if (list !== 'stockDocs') return;
-  const { wh, lines } = after as unknown as StockDoc;
+  const { id, wh, lines } = after as unknown as StockDoc;
+  // Its goods may have moved while it waited.
+  if (list !== 'stockDocs' || approved.has(joined(list, id))) return;
   const own = new Map<string, number>();
   for (const { item } of lines) own.set(joined(item, wh), (own.get(joined(item, wh)) ?? 0) + 1);
   const hasMoved = ([key, count]: readonly [string, number]): boolean =>

@@ -27,6 +27,7 @@ import { acc, openBooks, role } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { additionLines, conversionLines, disposalLines } from '../../src/ledger/posting/asset-entry.ts';
 import { billLines } from '../../src/ledger/posting/bill-entry.ts';
+import { OPENING } from '../../src/ledger/posting/imported-balances.ts';
 import { normLines, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { saleLines } from '../../src/ledger/posting/sale-entry.ts';
 import { stockLines } from '../../src/ledger/posting/stock-entry.ts';
@@ -59,7 +60,6 @@ import { saveBom } from '../../src/management/production/bill-of-materials.ts';
 import { type ProductionOrder, roundingLines } from '../../src/management/production/production.rules.ts';
 import { cancelProduction, produce } from '../../src/management/production/production.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals/approvals.ts';
-import { OPENING } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { type ApprovalRequest, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
 import type { ApprovalRule } from '../../src/tenancy/roles.rules.ts';
 import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rules.ts';
@@ -436,6 +436,17 @@ function takeNameOff(): void {
   Object.assign(draft.lines[1] as JournalLine, { ct: 'cust' });
   postDraft(Object.assign(draft, { opening: true }).id);
 }
+/** Brings the debt to a supplier from another system, as if its trial balance had that. */
+const bringDebt = (amount: number, divides?: boolean): Bill =>
+  approveBill(Object.assign(bill(amount, '3102'), { opening: true, ...(divides && { divides }) }).id);
+/** Moves a debt of 900 from a supplier to somebody else, as if a trial balance had both without a name. */
+function moveDebt(): void {
+  for (const ct of ['sup', 'cust']) {
+    const draft = journal('2101', '2101', 900);
+    Object.assign(draft.lines[ct === 'sup' ? 0 : 1] as JournalLine, { ct });
+    postDraft(Object.assign(draft, { opening: true }).id);
+  }
+}
 /** Writes 900 off a customer's debt in the name of an invoice: reversed twice, the entry counts again. */
 function reverseTwice(): void {
   const src = { t: 'sale', id: S.sales[0]?.id ?? '' };
@@ -705,7 +716,10 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['cfo', 'an own journal entry called a second trial balance', callOpening(OPENING), UNAPPROVED],
   ['cfo', 'balances that somebody else has imported', callOpening(OPENING, '5202\t1'), 'Another import has brought some of these balances meanwhile. Import your file again: it shows what differs'],
   ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
-  ['store', 'opening stock of goods that have moved', () => postStockDoc(adjustment(9, { opening: true, adjAcc: '1108' })), 'The item already has movements in this warehouse'],
+  ['store', 'opening stock that divides no trial balance', () => postStockDoc(adjustment(9, { opening: true, adjAcc: '1108', wh: 'WH-02' })), UNAPPROVED],
+  ['accountant', 'a bill that divides no trial balance', () => bringDebt(60_000, true), UNAPPROVED],
+  ['admin', 'a debt that offsets opening stock', () => { bringDebt(60_000); postStockDoc(adjustment(1200, { opening: true, adjAcc: '3102', wh: 'WH-02' })); }, UNAPPROVED],
+  ['cfo', 'the debt to a supplier as that to somebody else', moveDebt, UNAPPROVED],
   ['cfo', "a debt without its customer's name, called an opening balance", takeNameOff, UNAPPROVED],
   ['sales', 'an invoice whose VAT is rounded', () => Object.assign(invoice(9).lines[0] as object, { cents: { gross: 0, disc: 0, vat: 0.05 } }), INVALID],
   ['sales', 'a receipt that counts as an import', () => { receipt(10); Object.assign(S.entries.at(-1) as object, { found: 0 }); }, INVALID],

@@ -9,6 +9,7 @@ import { entry, openBooks, role } from '../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { DUES, paidOf } from '../ledger/posting/dues.ts';
 import { mayPayVat } from '../ledger/posting/entry-marks.ts';
+import { isTrialBalance } from '../ledger/posting/imported-balances.ts';
 import type { VatSettlement } from '../ledger/records.ts';
 import {
   settleVat,
@@ -41,7 +42,6 @@ import { refresh } from '../shell/frame.ts';
 import { finish, succeeded } from '../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tbl } from '../shell/tables/tables.ts';
-import { isTrialBalance } from '../tenancy/approvals/needed-approval.rules.ts';
 import { can } from '../tenancy/rights.ts';
 import { markEntry } from './entry-mark.ts';
 import { jeLink } from './lines/lines.ts';

@@ -28,6 +28,7 @@ import { item as itemOf, role } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { isResult } from '../../ledger/posting/closings.ts';
+import { OPENING } from '../../ledger/posting/imported-balances.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { postDraft, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { CompanyData, Item } from '../../ledger/records.ts';
@@ -43,7 +44,6 @@ import { cancelProduction, produce } from '../../management/production/productio
 import { adjustRevenue } from '../../management/projects/revenue-adjustment.ts';
 import { spreadPayroll } from '../../management/timesheets/payroll-by-hours.ts';
 import { decideWeek, enterHours } from '../../management/timesheets/timesheets.ts';
-import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { postPayments } from '../../trading/collecting/payment-links.ts';
 import { cancelLandedCosts, ldClr, postLandedCosts } from '../../trading/landed-costs/landed-costs.ts';

@@ -11,6 +11,7 @@ import { acc, accLabel, contact, item, openBooks, role } from '../../ledger/look
 import { fmt, halfUnit, r2, SAME_QTY, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import { isResult } from '../../ledger/posting/closings.ts';
+import { OPENING } from '../../ledger/posting/imported-balances.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill, DocTotals, JournalEntry, StockDoc } from '../../ledger/records.ts';
 import {
@@ -26,7 +27,6 @@ import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
 import { vatEntries } from '../../ledger/vat/vat-entries.ts';
 import { periodName, periodsDue, vatPeriodOn } from '../../ledger/vat/vat-periods.ts';
 import { cur } from '../../shell/cells.ts';
-import { OPENING } from '../../tenancy/approvals/needed-approval.rules.ts';
 import type { Severity } from './analysis-calls.rules.ts';
 import type { CloseFinding } from './close-finding.ts';
 import { takeover } from './takeover-check.ts';

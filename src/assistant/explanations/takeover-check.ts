@@ -5,10 +5,10 @@ import { ymAdd, ymOf } from '../../ledger/dates.ts';
 import { accLabel, asset, descendants, entry, role, sale } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
+import { isTrialBalance } from '../../ledger/posting/imported-balances.ts';
 import { takeoverFigures } from '../../output/import/takeover-figures.ts';
 import { assetRegister } from '../../reports/reports/asset-register.ts';
 import { cur } from '../../shell/cells.ts';
-import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
 import type { CloseFinding } from './close-finding.ts';
 
 /** Whether the balances that came from another program agree with their details. Stock has a check of its own. */

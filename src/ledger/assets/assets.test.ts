@@ -3,6 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { bal } from '../balances/balances.ts';
 import { acc, assetCat } from '../lookups.ts';
 import { faCatAccounts, faCatSub, faDropAccounts, faNextCode } from '../posting/asset-accounts.ts';
+import { OPENING } from '../posting/imported-balances.ts';
 import { deleteDraft, saveJournalDraft } from '../posting/posting.ts';
 import type { AssetCategory, FixedAsset } from '../records.ts';
 import { ledgerOf, openCompany, post, refusal } from '../testing/testing.ts';
@@ -55,14 +56,14 @@ describe('adding an asset', () => {
     const old = { date: '2024-05-01', funding: 'opening', openAccum: 400, depStart: '2026-01' } as const;
     expect(refusal(() => add(old))).toBe('The period is locked through 2025-12-31. Cannot post on 2024-05-01');
     S.settings.lockDate = '';
-    Object.assign(post('2025-12-31', '1201', '3102', 1000), { opening: true });
+    Object.assign(post('2025-12-31', '1201', '3102', 1000), { opening: true, ref: OPENING });
     S.settings.lockDate = '2025-12-31';
     expect([add(old).je, !!add({ ...old, date: '2026-01-10' }).je]).toEqual([undefined, true]);
   });
 
   test('posts its cost when the trial balance has none left for it, or the earlier program did not have it', () => {
     const old = { date: '2024-05-01', funding: 'opening', cost: 54_000 } as const;
-    Object.assign(post('2025-12-31', '1201', '3102', 92_000), { opening: true });
+    Object.assign(post('2025-12-31', '1201', '3102', 92_000), { opening: true, ref: OPENING });
     const own = add({ ...old, listed: false });
     const cost = (): number => bal('1201') + bal(own.assetAcc ?? '');
     expect([own.unlisted, cost()]).toEqual([true, 146_000]);
@@ -78,7 +79,7 @@ describe('adding an asset', () => {
   test('comes on top of a trial balance that had only what was registered before', () => {
     const old = { date: '2024-05-01', funding: 'opening' } as const;
     expect(add({ ...old, cost: 92_000 }).unlisted).toBeUndefined();
-    Object.assign(post('2025-12-31', '1102', '3101', 500), { opening: true });
+    Object.assign(post('2025-12-31', '1102', '3101', 500), { opening: true, ref: OPENING });
     expect(add({ ...old, cost: 54_000 })).toMatchObject({ unlisted: true, je: expect.any(String) });
   });
 

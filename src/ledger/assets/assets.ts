@@ -11,6 +11,7 @@ import { r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { accumulatedHeader, faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
 import { additionLines } from '../posting/asset-entry.ts';
+import { isTrialBalance } from '../posting/imported-balances.ts';
 import { cancelDate, checkDate, checkDay, postEntry, reverseEntry } from '../posting/posting.ts';
 import type { FixedAsset, JournalEntry } from '../records.ts';
 import { tax } from '../taxes.ts';
@@ -102,10 +103,6 @@ function checkStart(month: string | undefined): void {
     fail('اكتب شهر بداية الإهلاك هكذا: 2026-07', 'Enter the month in which depreciation starts like this: 2026-07');
 }
 
-/** Whether an entry brings the trial balance of an earlier system, or will once it is approved. */
-const isTrialBalance = ({ opening, status, pending, reversedBy, reversalOf, lines }: Readonly<JournalEntry>): boolean =>
-  !!opening && (status === 'posted' || !!pending) && !reversedBy && !reversalOf && !lines.some(({ ct }) => ct);
-
 /**
  * The cost of fixed assets that trial balances of a day or later have brought, without that of registered assets. Undefined when
  * none has come, or it has left them out.
@@ -114,7 +111,10 @@ export function costLeft(date: string): number | undefined {
   const isBelow = (header: string | undefined, code: string): boolean =>
     !!header && isAbove(header, code, (own) => acc(own)?.parent ?? undefined);
   const [fixed, accumulated] = [acc(S.assetCats[0]?.assetAcc)?.parent ?? undefined, accumulatedHeader()];
-  const trials = S.entries.filter((entry) => isTrialBalance(entry) && date <= entry.date);
+  // One that awaits its approval will bring them, too.
+  const trials = S.entries.filter(
+    (entry) => date <= entry.date && isTrialBalance(entry.pending ? { ...entry, status: 'posted' } : entry),
+  );
   const costs = trials.flatMap(({ lines }) =>
     lines.filter(({ acc: code }) => isBelow(fixed, code) && !isBelow(accumulated, code)),
   );

@@ -9,21 +9,26 @@ export const BROUGHT = {
   en: 'Another import has brought some of these balances meanwhile. Import your file again: it shows what differs',
 };
 
+/** The reference of the entry with a trial balance brought from another system. */
+export const OPENING = 'OPEN';
+
+/** Whether an entry has brought a trial balance that is still in the books. Nothing but its reference tells it from others. */
+export const isTrialBalance = ({ opening, status, reversedBy, ref }: Readonly<JournalEntry>): boolean =>
+  !!opening && ref === OPENING && status === 'posted' && !reversedBy;
+
 const WAITING = 'waiting';
 
-const isTrialBalance = ({ src, lines }: Readonly<JournalEntry>): boolean => src?.t === 'manual' && !lines.some(({ ct }) => ct);
-
 addSum('imported', {
-  *entries(entry) {
-    if (entry.found === undefined) return;
-    yield [String(isTrialBalance(entry)), 1];
-    if (isTrialBalance(entry) && entry.pending) yield [WAITING, 1];
+  *entries({ found, ref, pending }) {
+    if (found === undefined) return;
+    yield [String(ref === OPENING), 1];
+    if (ref === OPENING && pending) yield [WAITING, 1];
   },
 });
 
 /** How many details the books have of an imported trial balance; or for a detail, how many trial balances. */
-export const importedBeside = (entry: Readonly<JournalEntry>, books: Books): number =>
-  books.sum('imported', String(!isTrialBalance(entry)));
+export const importedBeside = ({ ref }: Readonly<JournalEntry>, books: Books): number =>
+  books.sum('imported', String(ref !== OPENING));
 
 /**
  * Refuses a trial balance when details of it have come that its import didn't find, and the other way round. While a trial
@@ -31,6 +36,6 @@ export const importedBeside = (entry: Readonly<JournalEntry>, books: Books): num
  */
 export function checkBeside(entry: Readonly<JournalEntry>, stored: Books): void {
   if (entry.found === undefined) return;
-  const isLate = !isTrialBalance(entry) && stored.sum('imported', WAITING) > 0;
+  const isLate = entry.ref !== OPENING && stored.sum('imported', WAITING) > 0;
   if (isLate || importedBeside(entry, stored) > entry.found) fail(BROUGHT.ar, BROUGHT.en);
 }

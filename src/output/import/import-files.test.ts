@@ -1010,13 +1010,10 @@ test('details divide the trial balance: they can wait, be rejected and come agai
   const totals = (): number[] => ['1103', '1108', role('opening')].map((code) => bal(code));
   const clerk = S.roles.find(({ id }) => id === 'accountant') as Role;
   clerk.perms = clerk.perms.filter((right) => !right.endsWith('.post'));
-  const rest = 'Customer,Balance\nC-1,"2,600.50"\nC-2,10\nC-3,(100.25)';
   const files = [pendingImport('openinv', '', WORKBOOK), pendingImport('items', '', WORKBOOK, undefined, TODAY)];
-  const last = pendingImport('openinv', '', [sheet('', rest)]);
   for (const [file, decision] of [
     ...files.map((file) => [file, rejectRequest] as const),
     ...files.map((file) => [file, approveRequest] as const),
-    [last, approveRequest] as const,
   ]) {
     as('accountant');
     const { length } = S.requests;
@@ -1024,15 +1021,37 @@ test('details divide the trial balance: they can wait, be rejected and come agai
     const waiting = S.requests.slice(length);
     // Invoices, credits and goods have one request each, however many they are.
     expect([waiting.map(({ type }) => type), totals()]).toEqual([
-      file === files[0] ? ['sale', 'jv'] : file === last ? ['sale'] : ['adj'],
+      file === files[0] ? ['sale', 'jv'] : ['adj'],
       [2400.25, 14_200, 0],
     ]);
     as('admin');
     for (const { id } of waiting.reverse()) decision(id, 'x');
     expect([totals(), draftEntries()]).toEqual([[2400.25, 14_200, 0], []]);
   }
-  expect(S.contacts.map(({ id }) => contactBal(id))).toEqual([2600.5, 10, -100.25]);
+  expect(S.contacts.map(({ id }) => contactBal(id))).toEqual([2500.5, 0, -100.25]);
   expect([itemValue(S.items[0]?.id ?? ''), checkBooks(S)]).toEqual([14_100, []]);
+});
+
+test('the first list of an account divides its trial balance, however much it has; what was forgotten adds to it', () => {
+  completed(impRun(pendingImport('customers', '', [sheet('', 'Code,Name\nC-1,Sara\nC-2,Omar')])));
+  completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)], 0, TODAY)));
+  S.settings.allowAdminSelf = true;
+  // Customers owe 2,400.25, and there are goods for 14,200.
+  const lists: [kind: string, rows: string, customers: number, goods: number, waiting?: number][] = [
+    ['items', 'Name,Qty,Cost\nCement,10,9000', 2400.25, 14_200, 1],
+    ['openinv', 'Customer,Number,Date,Amount\nC-1,1,2026-05-01,1500', 2400.25, 14_200],
+    ['openinv', 'Customer,Number,Date,Amount\nC-1,2,2026-05-02,1000', 2400.25, 14_200],
+    ['openinv', 'Customer,Number,Date,Amount\nC-2,3,2026-05-03,700', 3100.25, 14_200],
+    ['items', 'Name,Qty,Cost\nSand,5,100', 3100.25, 14_700, 1],
+  ];
+  for (const [kind, rows, customers, goods, waiting = 0] of lists) {
+    const { length } = S.requests;
+    completed(impRun(pendingImport(kind, '', [sheet('', rows)], 0, TODAY)));
+    const asked = S.requests.slice(length);
+    for (const { id } of asked) approveRequest(id);
+    expect([rows, asked.length, bal('1103'), bal('1108')]).toEqual([rows, waiting, customers, goods]);
+  }
+  expect(checkBooks(S)).toEqual([]);
 });
 
 test('no details come while a trial balance waits for its approval, as both would count', () => {

@@ -1,9 +1,9 @@
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
+import { isTrialBalance } from '../../ledger/posting/imported-balances.ts';
 import type { Account } from '../../ledger/records.ts';
 import { financialPosition, type GroupBlock } from '../../reports/reports/position.ts';
-import { isTrialBalance } from '../../tenancy/approvals/needed-approval.rules.ts';
 
 interface TakeoverFigures {
   figures: readonly (readonly [name: string, amount: number])[];

@@ -6,6 +6,7 @@ import { saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import type { VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { OPENING } from '../../ledger/posting/imported-balances.ts';
 import { normLines, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalLine, StockKind } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
@@ -29,7 +30,7 @@ import {
   request,
   withdrawRequest,
 } from './approvals.ts';
-import { type GatedList, type GatedRecords, needsNewApproval, OPENING } from './needed-approval.rules.ts';
+import { type GatedList, type GatedRecords, needsNewApproval } from './needed-approval.rules.ts';
 import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
 
 beforeEach(() => {

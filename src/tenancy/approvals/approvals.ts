@@ -148,24 +148,42 @@ export const gate = operation(
 export const needsApproval = <L extends GatedList>(list: L, record: Readonly<GatedRecords[L]>): boolean =>
   !judged(list, record).isFree;
 
-/** Posts the drafts of an import. Files one request for all that need an approval. It can be interrupted after each draft. */
-export function* gateAll<L extends GatedList>(
-  list: L,
-  drafts: readonly Readonly<GatedRecords[L] & { id: string }>[],
-  desc: string,
-  post: (id: string) => unknown,
-): Generator<void, void> {
+/** Judges what an import posts together, by the books that have all of it. */
+function judgedTogether<L extends GatedList>(list: L, records: readonly Readonly<GatedRecords[L]>[]) {
   const before = unchanging(openBooks);
-  const posted = drafts.map((draft) => ({ list, before: draft, after: { ...draft, status: 'posted' } }) as unknown as Change);
-  const after = withChanges(before, posted);
-  const all = drafts.map((draft) => judged(list, draft, after, before));
-  for (const { draft, isFree } of all) {
+  const posted = records.map((record) => ({
+    list,
+    ...('id' in record && { before: record }),
+    after: { ...valued(list, record), status: 'posted' },
+  }));
+  const after = withChanges(before, posted as unknown as Change[]);
+  return records.map((record) => judged(list, record, after, before));
+}
+
+/** Whether some of what an import posts together has to wait for an approval. */
+export const needApproval = <L extends GatedList>(list: L, records: readonly Readonly<GatedRecords[L]>[]): boolean =>
+  judgedTogether(list, records).some(({ isFree }) => !isFree);
+
+/**
+ * Posts what an import brings. Files one request for all drafts that need an approval, and one for each stock document. It can be
+ * interrupted after each record.
+ */
+export function* gateAll<L extends GatedList, R extends Readonly<GatedRecords[L]>>(
+  list: L,
+  records: readonly R[],
+  desc: string,
+  post: (record: R) => unknown,
+): Generator<void, void> {
+  const all = judgedTogether(list, records);
+  for (const [at, { isFree }] of all.entries()) {
     if (!isFree) continue;
     yield;
-    post(draft?.id ?? '');
+    post(records[at] as R);
   }
   const waiting = all.filter(({ isFree }) => !isFree);
-  if (waiting.length) fileRequest(waiting, desc);
+  const drafts = waiting.filter(({ draft }) => draft);
+  for (const together of [drafts, ...waiting.flatMap((one) => (one.draft ? [] : [[one]]))])
+    if (together.length) fileRequest(together, desc);
 }
 
 /**

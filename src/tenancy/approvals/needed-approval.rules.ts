@@ -5,11 +5,13 @@ import { isRevaluation } from '../../ledger/documents/exchange.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { EXEMPT } from '../../ledger/posting/collections.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
+import { OPENING } from '../../ledger/posting/imported-balances.ts';
 import { isInventory } from '../../ledger/posting/item-accounts.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { payable } from '../../ledger/posting/payroll-entry.ts';
 import type { Bill, JournalEntry, JournalLine, LineInput, PayrollRun, Sale, StockDoc, Voucher } from '../../ledger/records.ts';
 import type { ApprovalRule, ApprovalType, Role } from '../roles.rules.ts';
+import { divideRest } from './divided-balances.rules.ts';
 
 /** Which approval rule a record needs, from the record itself. The page asks before it posts, and the server before it stores. */
 
@@ -52,19 +54,6 @@ const MOVEMENTS: { [L in GatedList]: (record: Readonly<GatedRecords[L]>) => Move
 export const movementOf = (list: string, record: object): Movement | undefined =>
   Object.hasOwn(MOVEMENTS, list) ? MOVEMENTS[list as GatedList](record as never) : undefined;
 
-/** The reference of the entry with a trial balance brought from another system. */
-export const OPENING = 'OPEN';
-
-/** Nothing but its reference tells a trial balance from other entries. */
-export const isTrialBalance = ({ opening, status, reversedBy, reversalOf, ref }: JournalEntry): boolean =>
-  !!opening && ref === OPENING && status === 'posted' && !reversedBy && !reversalOf;
-
-addSum('trial balances', {
-  *entries(entry) {
-    if (isTrialBalance(entry)) yield ['', 1];
-  },
-});
-
 /** Whether an invoice or bill is nothing but a balance: it has no VAT, and neither goods nor another invoice stand behind it. */
 function isBalance(document: Readonly<Sale | Bill>, account: string): boolean {
   const { kind, orig, dn, grn, wht } = document as Partial<Sale & Bill>;
@@ -102,55 +91,52 @@ function isMovingIn(date: string, books: Sums): boolean {
   return !months.some((month) => books.sum('business', month));
 }
 
-/** What customers and suppliers have on an account: all of them, and each. */
-addSum('in names', {
+/** What a customer or supplier was credited on an account. */
+addSum('credited to party', {
   *entries({ status, lines }) {
-    if (status !== 'posted') return;
-    for (const { acc, ct, dr, cr } of lines) if (ct) for (const key of [acc, joined(acc, ct)]) yield [key, cr - dr];
+    if (status === 'posted') for (const { acc, ct, dr, cr } of lines) if (ct) yield [joined(acc, ct), cr - dr];
   },
 });
 
 /**
- * Whether an entry puts the name of a party that was credited to a part of what a trial balance has without names. It must not
- * take a name off a debt: less is without a name than before, or the party owes nothing.
+ * Whether an entry takes what a customer or supplier has paid in advance from a trial balance. Advances may come before the
+ * invoices of the others, and then leave more to divide. They must not lower a debt.
  */
-function isCreditNamed({ date, lines }: JournalEntry, books: Books, before: Sums): boolean {
+function isAdvance({ date, lines }: JournalEntry, books: Books, before: Sums): boolean {
   const [named, other] = lines[0]?.ct ? lines : lines.toReversed();
-  if (lines.length !== 2 || !named?.ct || other?.ct || named.acc !== other?.acc) return false;
-  const { acc, ct, dr, cr } = named;
-  const nameless = (stored: Sums): number => Math.abs(stored.sum('credit balance', acc) - stored.sum('in names', acc));
-  if (nameless(books) <= nameless(before) + halfUnit()) return true;
-  const left = books.sum('in names', joined(acc, ct)) * Math.sign(cr - dr);
-  return left >= dr + cr - halfUnit() && isMovingIn(date, before);
+  if (!named?.ct || other?.ct || named.acc !== other?.acc) return false;
+  const [amount, side] = named.acc === books.role('ar') ? [named.cr, 1] : [named.dr, -1];
+  if (!amount) return false;
+  const credited = side * books.sum('credited to party', joined(named.acc, named.ct));
+  return divideRest('entries', named.acc, books, before) || (credited >= amount - halfUnit() && isMovingIn(date, before));
 }
 
 /**
- * Balances brought from another system were approved there. They need no approval until its first trial balance has come. Later
- * ones don't if they only divide what a trial balance has brought, so that no total changes.
+ * Whether balances brought from another system were approved there. They need no approval until its first trial balance has
+ * come. Later ones don't if they only divide what is left of a trial balance, so that no total changes.
  */
-function isOpening(list: string, record: AnyRecord, books: Books, before: Sums): boolean {
+function isApprovedThere(list: string, record: AnyRecord, books: Books, before: Sums): boolean {
   const account = books.role('opening');
   if (!record['opening'] || !account) return false;
   const isFirst = (): boolean => !before.sum('trial balances', '') && isMovingIn(String(record['date']), before);
+  const [ar, ap] = [books.role('ar'), books.role('ap')];
   if (list === 'sales' || list === 'bills') {
     const document = record as unknown as Sale | Bill;
-    return isBalance(document, account) && (!!document.divides || isFirst());
+    const control = (list === 'sales' ? ar : ap) ?? '';
+    return isBalance(document, account) && (document.divides ? divideRest(list, control, books, before) : isFirst());
   }
   if (list === 'stockDocs') {
     const { adjAcc = '', countId, mfg, lines } = record as unknown as StockDoc;
     const isStock = !countId && !mfg && lines.every(({ qty }) => qty > 0);
-    return isStock && (isInventory(adjAcc, books) || (adjAcc === account && isFirst()));
+    return isStock && (adjAcc === account ? isFirst() : isInventory(adjAcc, books) && divideRest(list, adjAcc, books, before));
   }
   if (list !== 'entries') return false;
   const entry = record as unknown as JournalEntry;
-  const { lines, ref } = entry;
-  const parties = [books.role('ar'), books.role('ap')];
-  if (lines.every(({ acc }) => parties.includes(acc))) return isCreditNamed(entry, books, before);
-  const isOfParty =
-    lines.length === 2 && lines.some(({ acc }) => acc === account) && lines.some(({ acc, ct }) => ct && parties.includes(acc));
-  return (isOfParty || ref === OPENING) && isFirst();
+  const isOfParty = entry.lines.length === 2 && entry.lines.some(({ acc, ct }) => ct && [ar, ap].includes(acc));
+  if (isOfParty && !entry.lines.some(({ acc }) => acc === account)) return isAdvance(entry, books, before);
+  return (isOfParty || entry.ref === OPENING) && isFirst();
 }
-EXEMPT.push(isOpening);
+EXEMPT.push(isApprovedThere);
 
 const isExempt = (list: string, record: object, books: Books, before: Sums): boolean =>
   EXEMPT.some((test) => test(list, record as AnyRecord, books, before)) ||

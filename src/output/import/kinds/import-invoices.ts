@@ -22,7 +22,7 @@ import type { FileRow } from '../file/import-rows.ts';
 import { currencyBeside, currencyCalled, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { isParty, onlySide, PARTIES, partiesCalled, type Side } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate, type PendingImport } from './import-kind.ts';
-import { checkAwaited, dividedBy, isRejected, openingDraft, sidesOf, trialBalance } from './opening-details.ts';
+import { add, checkAwaited, dividedBy, isRejected, openingDraft, sidesOf, trialBalance } from './opening-details.ts';
 
 interface OpenInvoice extends ImportedRow {
   supplier: boolean;
@@ -231,13 +231,16 @@ function* postInvoices(rows: readonly OpenInvoice[], { name }: PendingImport): G
   dropRejected(rows);
   const opening = { acc: role('opening') };
   const trial = trialBalance();
-  const divided = dividedBy(new Map(rows.map((row) => [controlOf(row), 0])));
+  // Invoices of a later day are business since.
+  const isOld = ({ no, date }: OpenInvoice): boolean => !no || date <= (trial?.date ?? '');
+  const totals = new Map<string, number>();
+  for (const row of rows.filter(isOld)) add(totals, controlOf(row), row.supplier ? -row.amt : row.amt);
+  const divided = dividedBy(totals);
   const [sales, bills, credits]: [Sale[], Bill[], JournalEntry[]] = [[], [], []];
   yield* eachRow(rows, (row) => {
     const { supplier, ct, no, date, due, amt, deposit, foreign } = row;
     const desc = no ? L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`) : L('رصيد افتتاحي', 'Opening balance');
-    // Invoices of a later day are business since.
-    const divides = divided.has(controlOf(row)) && (!no || date <= (trial?.date ?? ''));
+    const divides = divided.has(controlOf(row)) && isOld(row);
     if (amt < 0) {
       const balance = supplier ? -amt : amt;
       const lines = [
@@ -263,10 +266,10 @@ function* postInvoices(rows: readonly OpenInvoice[], { name }: PendingImport): G
     else sales.push(saveSale({ ...document, notes: L('رصيد افتتاحي', 'Opening balance') }));
   });
   const desc = `${nm(invoicesImport)} · ${name}`;
-  yield* gateAll('sales', sales, desc, issueSale);
-  yield* gateAll('bills', bills, desc, approveBill);
+  yield* gateAll('sales', sales, desc, ({ id }) => issueSale(id));
+  yield* gateAll('bills', bills, desc, ({ id }) => approveBill(id));
   // After the invoices: these have taken their part of what the trial balance has.
-  yield* gateAll('entries', credits, desc, postDraft);
+  yield* gateAll('entries', credits, desc, ({ id }) => postDraft(id));
 }
 
 export const invoicesImport = importTemplate<OpenInvoice>({

@@ -17,7 +17,7 @@ import { tax } from '../../../ledger/taxes.ts';
 import { M } from '../../../shell/cells.ts';
 import { CHOICES } from '../../../shell/choices.ts';
 import { OPT } from '../../../shell/options.ts';
-import { gate, needsApproval } from '../../../tenancy/approvals/approvals.ts';
+import { gateAll, needApproval } from '../../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, codesOf } from '../../item-barcodes.rules.ts';
 import { PLACE } from '../file/grouped-rows.ts';
 import { byCodeOrName, type FileRow, importedId, once } from '../file/import-rows.ts';
@@ -181,10 +181,7 @@ function* postItems(rows: readonly NewItem[], date: string): Generator<void, voi
       audit(known ? 'edit' : 'create', 'warehouse', warehouse.code);
     }
   }
-  for (const stock of stockOf(rows, date)) {
-    yield;
-    gate('stockDocs', stock, stock.memo ?? '', () => postStockDoc(stock));
-  }
+  yield* gateAll('stockDocs', stockOf(rows, date), L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)'), postStockDoc);
 }
 
 export const itemsImport = importTemplate<NewItem>({
@@ -344,7 +341,7 @@ export const itemsImport = importTemplate<NewItem>({
     };
   },
   totals: (rows) => html`
-    ${stockOf(rows, '').some((stock) => needsApproval('stockDocs', stock)) && willWait()}
+    ${needApproval('stockDocs', stockOf(rows, '')) && willWait()}
     <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => r2(row.qty * row.ucost)))}</div>
     ${
       rows.some(({ qty, ucost }) => qty && !ucost) &&

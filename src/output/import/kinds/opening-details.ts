@@ -1,18 +1,17 @@
 import { keep } from '../../../kernel/atomic.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail } from '../../../kernel/texts.ts';
-import { eachLine } from '../../../ledger/balances/balances.ts';
 import { joined } from '../../../ledger/books.ts';
 import { acc, asset, bill, entry, openBooks, role, sale } from '../../../ledger/lookups.ts';
 import { r2 } from '../../../ledger/money.ts';
 import { freeAfter } from '../../../ledger/numbers.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
-import { importedBeside } from '../../../ledger/posting/imported-balances.ts';
+import { importedBeside, isTrialBalance, OPENING } from '../../../ledger/posting/imported-balances.ts';
 import { normLines, saveJournalDraft } from '../../../ledger/posting/posting.ts';
 import type { Bill, JournalEntry, JournalLine, Sale } from '../../../ledger/records.ts';
 import { accCat, lineage } from '../../../shell/accounts/account-categories.ts';
 import { refDoc, request } from '../../../tenancy/approvals/approvals.ts';
-import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
+import { isMostlyLeft, leftOn } from '../../../tenancy/approvals/divided-balances.rules.ts';
 
 /**
  * Balances of the earlier program come with their details (open invoices, goods, fixed assets) and with its trial balance.
@@ -24,9 +23,9 @@ import { OPENING } from '../../../tenancy/approvals/needed-approval.rules.ts';
  * Whether an entry brings balances that the earlier program had on a day. Nearly all are offset by the account for opening
  * balances. Invoices, payments and assets of a later day are business since; whole balances have no number.
  */
-function isOpening(posted: Readonly<JournalEntry>, day: string): boolean {
+function wasThere(posted: Readonly<JournalEntry>, day: string): boolean {
   const reversed = entry(posted.reversalOf);
-  if (reversed) return isOpening(reversed, day);
+  if (reversed) return wasThere(reversed, day);
   const { date, src, ref, lines } = posted;
   const document = src?.t === 'sale' ? sale(src.id) : src?.t === 'bill' ? bill(src.id) : { ref };
   const owned = src?.t === 'asset' ? asset(src.id) : undefined;
@@ -107,7 +106,7 @@ export function broughtFor(
   const [file, brought, details] = [new Map<string, number>(), new Map<string, number>(), new Map<string, number>()];
   for (const { acc, dr, cr } of balances) add(file, acc, dr - cr);
   for (const posted of entries) {
-    if (posted.status !== 'posted' || !isOpening(posted, day)) continue;
+    if (posted.status !== 'posted' || !wasThere(posted, day)) continue;
     for (const { acc: code, dr, cr } of posted.lines) {
       if (code === role('opening')) continue;
       const account = acc(code);
@@ -158,36 +157,39 @@ export function checkAwaited(what: 'trial balance' | 'all'): void {
 
 /** The latest trial balance that has not been reversed. */
 export const trialBalance = (): Readonly<JournalEntry> | undefined =>
-  S.entries.findLast(({ ref, status, along, reversedBy }) => ref === OPENING && status === 'posted' && !along && !reversedBy);
+  S.entries.findLast((entry) => isTrialBalance(entry) && !entry.along);
 
 /** The day of the balances that were imported before. */
 export const openingDay = (): string | undefined =>
   (S.stockDocs.findLast(({ opening, status }) => opening && status !== 'cancelled') ?? trialBalance())?.date;
 
-/** What trial balances have brought to their accounts without a name, and nobody has moved away by hand. */
-function undivided(): Map<string, number> {
-  const left = new Map<string, number>();
-  const brought = new Set<string>();
-  eachLine(({ acc, ct, dr, cr }, { src, reversedBy, opening, ref, lines }) => {
-    const isManual = !reversedBy && (src?.t ?? 'manual') === 'manual';
-    const isDetail = opening && lines.some((line) => line.ct);
-    if (!isManual || isDetail || ct || acc === role('opening')) return;
-    if (ref === OPENING) brought.add(acc);
-    add(left, acc, dr - cr);
+/** Whether details have come that add to an account, such as those before its trial balance. */
+const hasDetails = (account: string): boolean =>
+  S.entries.some((posted) => {
+    const { ref, reversedBy, reversalOf, lines } = posted;
+    return ref !== OPENING && !reversedBy && !reversalOf && lines.some(({ acc }) => acc === account) && wasThere(posted, '');
   });
-  return new Map([...left].filter(([acc, amount]) => amount && brought.has(acc)));
-}
 
 /**
- * The accounts of a trial balance that details divide, by those on which they are posted with these amounts. What it doesn't
- * have is offset by the account for opening balances.
+ * The accounts of a trial balance that details divide, by those on which they are posted with these amounts. The first list of an
+ * account may have more than the trial balance. Later ones only divide it when more than half of their total is left there: others
+ * bring what was forgotten, and are offset by the account for opening balances.
  */
 export function dividedBy(details: ReadonlyMap<string, number>): Map<string, string> {
-  if (!trialBalance()) return new Map();
-  const left = undivided();
+  const accounts = new Set(S.entries.filter(isTrialBalance).flatMap(({ lines }) => lines.map(({ acc }) => acc)));
+  accounts.delete(role('opening'));
+  const left = new Map([...accounts].map((code) => [code, leftOn(code, openBooks)]));
   const own = [...details.keys()].filter((code) => left.has(code));
   const others = new Map([...details].filter(([code]) => !left.has(code)));
-  return new Map([...placesOf(others, left), ...own.map((code) => [code, code] as const)]);
+  const places = new Map([...placesOf(others, left), ...own.map((code) => [code, code] as const)]);
+  const totals = new Map<string, number>();
+  for (const [code, place] of places) add(totals, place, details.get(code) ?? 0);
+  const isDivided = (place: string): boolean => {
+    const rest = left.get(place) ?? 0;
+    const isFirst = (): boolean => !!rest && rest === r2(openBooks.sum('trial balances', place)) && !hasDetails(place);
+    return isMostlyLeft(totals.get(place) ?? 0, rest) || isFirst();
+  };
+  return new Map([...places].filter(([, place]) => isDivided(place)));
 }
 
 /** What an entry brings balances of. Goods have a rule of their own. */
@@ -212,7 +214,7 @@ export function* markBrought(entries: readonly Readonly<JournalEntry>[]): Genera
     for (const own of brings) firsts.set(own, entry.id);
     const nthOf = (own: string) => joined(own, String(freeAfter(0, (nth) => !taken.has(joined(own, String(nth))))));
     // What only divides a trial balance agrees with any other.
-    const marks = { ...(isOpening(entry, '') && { found }), brings: brings.map(nthOf), ...(along.length > 0 && { along }) };
+    const marks = { ...(wasThere(entry, '') && { found }), brings: brings.map(nthOf), ...(along.length > 0 && { along }) };
     Object.assign(keep(entry), marks);
   }
 }
