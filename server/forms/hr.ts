@@ -6,6 +6,7 @@ import type {
   EmployeeDocument,
   EosRun,
   FinalSettlement,
+  Former,
   HrRequest,
   HrRequestData,
   HrRequestStep,
@@ -13,6 +14,8 @@ import type {
   Loan,
   PayItem,
   Shift,
+  ShiftHours,
+  StandardHours,
   WorkSite,
 } from '../../src/hr/records.rules.ts';
 import { DOCS, EOS_R, LT, REQ } from '../../src/hr/tables.rules.ts';
@@ -95,17 +98,25 @@ const attendanceDay = formOf<AttendanceDay>()({
 
 export const attendanceMonth = formOf<AttendanceMonth>()({ id, period: month, emp: text, days: z.record(text, attendanceDay) });
 
+const shiftHours = {
+  start: blank.time,
+  end: blank.time,
+  grace: maybe.notNegative,
+  days: z.array(number),
+  active: maybe.flag,
+};
+
 export const shift = formOf<Shift>()({
   id,
   ar: text,
   en: text,
-  start: blank.time,
-  end: blank.time,
-  grace: maybe.notNegative,
+  ...shiftHours,
   early: maybe.notNegative,
-  days: z.array(number),
-  active: maybe.flag,
+  formerHours: z.array(formOf<Former<ShiftHours>>()({ ...shiftHours, to: day })).nullish(),
 });
+
+/** The shifts that an employee had before the present one. */
+export const formerShifts = z.array(formOf<Former<{ shift: string | null }>>()({ shift: text.nullable(), to: day })).nullish();
 
 export const workSite = formOf<WorkSite>()({
   id,
@@ -213,16 +224,21 @@ export const finalSettlement = formOf<FinalSettlement>()({
   endBefore: maybe.lastDay,
 });
 
+const standardHours = {
+  start: maybe.time,
+  end: maybe.time,
+  hours: maybe.notNegative,
+  grace: maybe.notNegative,
+  weekend: z.array(number).nullish(),
+};
+
 export const hrSettings = formOf<HrSettings>()({
   annual: maybe.notNegative,
   annual5: maybe.notNegative,
   otRate: maybe.notNegative,
   eosWage: z.enum(['full', 'basic']).nullish(),
-  weekend: z.array(number).nullish(),
-  hours: maybe.notNegative,
-  start: maybe.time,
-  end: maybe.time,
-  grace: maybe.notNegative,
+  ...standardHours,
+  formerHours: z.array(formOf<Former<StandardHours>>()({ ...standardHours, to: day })).nullish(),
   early: maybe.notNegative,
   basis: z.enum(['calendar', 'work']).nullish(),
   allowNeg: maybe.notNegative,

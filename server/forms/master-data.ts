@@ -10,7 +10,7 @@ import type {
   Warehouse,
 } from '../../src/ledger/records.ts';
 import { code, flag, formOf, id, maybe, months, notNegative, text } from './form.ts';
-import { employeeDocument } from './hr.ts';
+import { employeeDocument, formerShifts } from './hr.ts';
 import { projectBudgetLine, projectTask, projectVariation } from './management.ts';
 
 const names = { id, code, ar: text, en: text, active: maybe.flag };
@@ -99,6 +99,7 @@ export const employee = formOf<Employee>()({
   deptId: maybe.text,
   mgr: maybe.text,
   shift: maybe.text,
+  formerShifts,
   site: maybe.text,
   remote: maybe.flag,
   contractType: z.enum(['unlimited', 'limited']).nullish(),

@@ -95,6 +95,7 @@ export const DEF = {
   mol: '',
   payBank: '',
   payAcct: '',
+  formerHours: [],
 } satisfies HrSettings;
 
 /** The HR settings in force. */

@@ -11,7 +11,7 @@ import './collections.rules.ts';
 /** References between HR records, and rules for what two users do at the same time. */
 
 NAMED.departments.push(['employees', 'deptId'], ['departments', 'parent']);
-NAMED.shifts.push(['employees', 'shift']);
+NAMED.shifts.push(['employees', 'shift'], ['employees', 'formerShifts.shift']);
 NAMED.workSites.push(['employees', 'site']);
 NAMED.employees.push(
   ['employees', 'mgr'],

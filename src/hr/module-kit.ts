@@ -2,19 +2,19 @@ import { type Html, html } from '../kernel/html.ts';
 import { P, S } from '../kernel/state.ts';
 import { daysText, L, nm } from '../kernel/texts.ts';
 import { localTerms } from '../ledger/countries.ts';
-import { daysBetween, todayISO, ymOf } from '../ledger/dates.ts';
+import { addDays, daysBetween, todayISO, ymOf } from '../ledger/dates.ts';
 import { employee } from '../ledger/lookups.ts';
 import type { Employee, HrSettings } from '../ledger/records.ts';
 import { isNamed } from '../ledger/rules/references.ts';
 import { pill } from '../shell/cells.ts';
-import type { Option } from '../shell/fields.ts';
+import { fld, inp, type Option } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
 import { choices } from '../shell/options.ts';
 import './books.rules.ts';
 import { leaveOn } from './attendance/attendance.rules.ts';
 import { activeOn, hasWrongHire, set } from './basics.rules.ts';
 import { type ExpiryAlert, expiries } from './pay/pay.rules.ts';
-import type { HrRequest } from './records.rules.ts';
+import type { Former, HrRequest } from './records.rules.ts';
 import { DOCS, LT, own, RST } from './tables.rules.ts';
 
 /** What the screens of human resources are built from. */
@@ -95,6 +95,13 @@ export function hrAlerts(day = todayISO()): ExpiryRow[] {
     .flatMap((e) => expiries(e).map((document) => ({ ...document, e, left: daysBetween(day, document.exp) })))
     .filter(({ left }) => left <= alertDays)
     .sort((a, b) => a.left - b.left);
+}
+
+/** Asks from which day changed hours apply. Only the person knows, so no day is proposed. */
+export function fromField(id: string, former: readonly Former<object>[] = []): Html {
+  const latest = former.at(-1)?.to;
+  const since = latest && html` (${L('آخر تغيير من', 'latest change from')} <span class="num">${addDays(latest, 1)}</span>)`;
+  return fld(html`${L('تسري الساعات المعدّلة من', 'Changed hours apply from')}${since}`, inp(id, '', { type: 'date' }));
 }
 
 /** The button that deletes a record. It is missing while other records refer to this one. */

@@ -1,4 +1,4 @@
-import type { LoanAllocation } from '../ledger/records.ts';
+import type { HrSettings, LoanAllocation } from '../ledger/records.ts';
 
 /** The records of human resources. Dates are YYYY-MM-DD, months YYYY-MM, clock times HH:MM in the company's time zone. */
 
@@ -32,6 +32,8 @@ declare module '../ledger/records.ts' {
     /** The direct manager. */
     mgr?: string;
     shift?: string;
+    /** The shifts before that one; null: none. */
+    formerShifts?: Former<{ shift: string | null }>[];
     /** The only site where the employee may clock in; empty: any. */
     site?: string;
     /** May clock in anywhere. */
@@ -71,6 +73,7 @@ declare module '../ledger/records.ts' {
     mol?: string;
     payBank?: string;
     payAcct?: string;
+    formerHours?: Former<StandardHours>[];
   }
 
   interface PayrollRun {
@@ -82,6 +85,11 @@ declare module '../ledger/records.ts' {
     known?: Record<string, number>;
   }
 }
+
+/** What held up to its last day, the earliest first. */
+export type Former<T> = T & { to: string };
+
+export type StandardHours = Pick<HrSettings, 'start' | 'end' | 'hours' | 'grace' | 'weekend'>;
 
 export interface Department {
   id: string;
@@ -163,7 +171,10 @@ export interface Shift {
   early?: number | null;
   days: number[];
   active?: boolean;
+  formerHours?: Former<ShiftHours>[];
 }
+
+export type ShiftHours = Pick<Shift, 'start' | 'end' | 'grace' | 'days' | 'active'>;
 
 export interface WorkSite {
   id: string;

@@ -10,15 +10,18 @@ import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../shell/fields.
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { hasAttendance } from './attendance/attendance.rules.ts';
 import { noShifts, shiftTable } from './attendance/shifts.ts';
 import { noSites, siteTable } from './attendance/work-sites.ts';
-import { HS } from './module-kit.ts';
+import { fromField, HS } from './module-kit.ts';
 import { checkedSettings } from './settings.rules.ts';
 import { dayBoxes, tickedDays } from './weekdays.ts';
+import { formerAfter, standardHours } from './working-hours.rules.ts';
 
 /** The HR settings: working time, leave, shifts, clock-in sites. */
 
 type Settings = Required<HrSettings>;
+type EnteredSettings = Omit<Settings, 'formerHours'>;
 
 const ZONES = (): Option[] => [
   [180, L('السعودية (UTC+3)', 'Saudi Arabia (UTC+3)')],
@@ -42,6 +45,7 @@ const workingTime = (set: Settings): Html =>
         ${fld(L('نهاية الدوام', 'Shift end'), inp('hs_end', set.end, { type: 'time' }))}
         ${fld(L('ساعات العمل اليومية', 'Daily hours'), figure('hs_hours', set.hours))}
         ${fld(L('دقائق السماح للتأخير', 'Late grace minutes'), figure('hs_grace', set.grace))}
+        ${fromField('hs_from', set.formerHours)}
         ${fld(L('معامل العمل الإضافي', 'Overtime factor'), figure('hs_otRate', set.otRate))}
         ${fld(L('المنطقة الزمنية', 'Time zone'), sel('hs_tz', ZONES(), set.tz))}
         <div class="full row">
@@ -170,7 +174,7 @@ function settingsView(): ViewResult {
   };
 }
 
-const entered = (): Settings => ({
+const entered = (): EnteredSettings => ({
   weekend: tickedDays('hs_off'),
   start: v('hs_start'),
   end: v('hs_end'),
@@ -195,14 +199,18 @@ const entered = (): Settings => ({
   payAcct: v('hs_payAcct'),
 });
 
-function saveSettings(entered: Settings): void {
-  keep(S).hrSet = checkedSettings(S, entered);
+/** Stores the settings. Changed hours apply `from` a day. */
+export function saveSettings(entered: EnteredSettings, from: string): void {
+  const settings = checkedSettings(S, entered);
+  const hours = [standardHours(HS()), standardHours(settings)] as const;
+  const formerHours = [...formerAfter(HS().formerHours, hours, from, hasAttendance(S))];
+  keep(S).hrSet = { ...settings, ...(formerHours.length && { formerHours }) };
   audit('edit', 'hr settings');
 }
 
 export function install(): void {
   VIEWS.add({ hrset: settingsView });
   ACT.add('hr.create', {
-    hsetsave: () => finish(() => saveSettings(entered()), L('تم حفظ إعدادات الموارد البشرية', 'HR settings saved')),
+    hsetsave: () => finish(() => saveSettings(entered(), v('hs_from')), L('تم حفظ إعدادات الموارد البشرية', 'HR settings saved')),
   });
 }

@@ -9,7 +9,7 @@ import { country, DEF } from './basics.rules.ts';
  * Puts defaults where nothing was entered and refuses what the law or the other settings don't allow. Days of
  * leave and the overtime factor are never below those of the company's country.
  */
-export function checkedSettings(d: CompanyData, entered: Required<HrSettings>): Required<HrSettings> {
+export function checkedSettings<T extends Required<Omit<HrSettings, 'formerHours'>>>(d: CompanyData, entered: T): T {
   const { leave, otRate } = ctyP(country(d));
   const [annual, annual5] = leave;
   const settings = {

@@ -66,7 +66,7 @@ test('a shift ends on the day it starts, and stays while an employee has it', ()
 
   const employee = { id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', shift: id, active: false };
   S.employees.push(employee);
-  expect(refusal(() => deleteShift(id))).toBe('Employees have this shift');
+  expect(refusal(() => deleteShift(id))).toBe('Employees have this shift, or had it');
   S.employees.pop();
   deleteShift(id);
   expect(S.shifts).toEqual([]);

@@ -29,6 +29,7 @@ describe('three-way merge', () => {
     ['the same setting, differently', { s: { x: 1, y: 1 } }, { s: { x: 2, y: 2 } }, { s: { x: 3, y: 1 } }, { s: { x: 3, y: 2 } }, 1],
     ['the later time of change holds', { b: { at: '1', x: 1, y: 1 } }, { b: { at: '3', x: 2, y: 1 } }, { b: { at: '2', x: 1, y: 2 } }, { b: { at: '3', x: 2, y: 2 } }, 0],
     ['the same setting, alike', { s: { x: 1 } }, { s: { x: 2 } }, { s: { x: 2 } }, { s: { x: 2 } }, 0],
+    ['working hours and what held before are one value', { s: { start: 8, grace: 5, mol: 1 } }, { s: { start: 9, grace: 5, mol: 2, formerHours: [{ to: '1' }] } }, { s: { start: 8, grace: 9, mol: 1, formerHours: [{ to: '2' }] } }, { s: { start: 8, grace: 9, mol: 2, formerHours: [{ to: '2' }] } }, 1],
     ['a member goes here', { x: 1, y: 1 }, { y: 1 }, { x: 1, y: 2 }, { y: 2 }, 0],
   ])('%s', (_, base, mine, theirs, out, conflicts) => {
     const texts = JSON.stringify([base, mine, theirs]);

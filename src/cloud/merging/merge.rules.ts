@@ -24,12 +24,20 @@ export function merge3<T extends object>(
   return { out: cclone(out) as T, conflicts };
 }
 
+/** The working hours in the settings belong to what held before them. When both sides have changed that, they are not mixed. */
+const HOURS = ['formerHours', 'start', 'end', 'hours', 'grace', 'weekend'];
+
+const isClash = ([base, mine, theirs]: readonly unknown[]): boolean =>
+  !same(mine, base) && !same(theirs, base) && !same(theirs, mine);
+
 function mergeRecords(base: object, mine: object, theirs: object): Merge<Values> {
   // Maps, since a member may be called `__proto__` or `constructor`.
   const sides = [base, mine, theirs].map((side) => new Map<string, unknown>(Object.entries(side)));
   const out = new Map(sides[2]);
-  let conflicts = 0;
+  const keepsHours = isClash(sides.map((side) => side.get('formerHours')));
+  let conflicts = Number(keepsHours);
   for (const name of new Set(sides.flatMap((side) => [...side.keys()]))) {
+    if (keepsHours && HOURS.includes(name)) continue;
     const [before, own, other] = sides.map((side) => side.get(name));
     const merged = mergeValues(name, before, own, other);
     conflicts += merged.conflicts;

@@ -23,8 +23,9 @@ import { match, searchBox } from '../../shell/tables/filters.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { activeOn } from '../basics.rules.ts';
 import { isOff, shiftOf } from '../leave/leave.rules.ts';
-import { HS, ltName, ymNow } from '../module-kit.ts';
+import { ltName, ymNow } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
+import { settingsOn } from '../working-hours.rules.ts';
 import { type AttendanceSummary, attDays, attRec, attSum, type DayStatus, leaveOn } from './attendance.rules.ts';
 import { fillPresent, importClockDays, recordHoliday, saveDay } from './attendance.ts';
 import { attLab, dayClass, dayTip, timesOf } from './attendance-day.ts';
@@ -83,8 +84,9 @@ const nameCell = (person: Employee): Html => html`
 
 const absences = (days: number): Html => html`<span class="num${days > 0 && ' neg'}">${days}</span>`;
 
-function hours(): Html {
-  const { start, hours, grace } = HS();
+/** The standard hours at the end of a month, or today. */
+function hours(period: string): Html {
+  const { start, hours, grace } = settingsOn(S, [monthEnd(period), todayISO()].sort()[0] ?? '');
   const figure = (value: string | number): Html => html`<span class="num">${value}</span>`;
   return html`
     <span class="hint">
@@ -129,7 +131,7 @@ function sheet(): ViewResult {
       <div class="toolbar">
         ${fld(L('الشهر', 'Month'), inp('att_shown', period, { type: 'month', on: 'hmon:att' }))}
         ${searchBox('att')}
-        ${hours()}
+        ${hours(period)}
       </div>
       ${isPaid(period) && postedNote()}
       <div class="attendance pinned">
@@ -179,7 +181,7 @@ function dayDialog({ dataset }: HTMLElement): void {
   }
 
   const day = attRec(S, person.id, date.slice(0, 7))?.days[date.slice(8)] ?? {};
-  const shift = shiftOf(S, person);
+  const shift = shiftOf(S, person, date);
   const states = [
     ['', L('حسب أوقات البصمة', 'From clock times')],
     ['P', L('حاضر', 'Present')],

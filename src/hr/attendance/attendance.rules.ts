@@ -2,7 +2,7 @@ import { monthEnd } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { activeOn, dow, mins, number, roundHours, set } from '../basics.rules.ts';
-import { leavesOf, shiftOf } from '../leave/leave.rules.ts';
+import { type EffectiveShift, leavesOf, shiftOf } from '../leave/leave.rules.ts';
 import type { AttendanceDay, AttendanceMonth, Leave } from '../records.rules.ts';
 
 export const attId = (period: string, employeeId: string): string => `${period}|${employeeId}`;
@@ -12,6 +12,10 @@ const months = groupedBy(({ id }: AttendanceMonth) => [id]);
 
 export const attRec = (d: CompanyData, employeeId: string, period: string): AttendanceMonth | undefined =>
   months(d.attendance ?? [], attId(period, employeeId))[0];
+
+/** Whether any attendance is recorded, or any of an employee. */
+export const hasAttendance = (d: CompanyData, employeeId?: string): boolean =>
+  (d.attendance ?? []).some(({ emp, days }) => (!employeeId || emp === employeeId) && Object.keys(days).length > 0);
 
 const covering = (leaves: readonly Leave[], date: string): Leave | undefined =>
   leaves.find(({ from, to }) => from <= date && to >= date);
@@ -63,15 +67,18 @@ function datesOf(period: string): typeof latest.dates {
 export function attDays(d: CompanyData, employee: Employee, period: string, today?: string): Map<string, DayStatus> {
   const month = attRec(d, employee.id, period);
   const leaves = leavesOf(d, employee.id);
-  const { weekend, absentNoPunch } = set(d);
-  const shift = shiftOf(d, employee);
-  const [start, end] = [shift.start, shift.end].map(mins);
+  const { absentNoPunch } = set(d);
+  let shift = shiftOf(d, employee, `${period}-01`);
+  const shiftOn = (date: string): EffectiveShift => {
+    if (shift.to && date > shift.to) shift = shiftOf(d, employee, date);
+    return shift;
+  };
 
   /**
    * The minutes at which somebody came and left. A single time may be that of either, whatever the clock has noted: the nearer end
    * of the shift tells. Who has clocked in today is still at work.
    */
-  const presence = (day: AttendanceDay, date: string): (number | undefined)[] => {
+  const presence = (day: AttendanceDay, date: string, start?: number, end?: number): (number | undefined)[] => {
     const [came, left] = [day.in, day.out].map(mins);
     const single = came ?? left ?? 0;
     const isSingle = (came === undefined) !== (left === undefined) && !(day.in && date === today);
@@ -85,12 +92,14 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
     const leave = covering(leaves, date);
     if (leave) return { st: 'L', lt: leave.type };
     if (day.st === 'H') return { st: 'H' };
-    const off = shift.days ? !shift.days.includes(weekday) : weekend.includes(weekday);
+    const shift = shiftOn(date);
+    const off = shift.off.includes(weekday);
     const isRecorded = !!(day.in || day.out);
     if (off && !isRecorded) return { st: 'W' };
     if (day.st === 'A') return { st: 'A' };
     if (isRecorded || day.st === 'P') {
-      const [came, left] = presence(day, date);
+      const [start, end] = [shift.start, shift.end].map(mins);
+      const [came, left] = presence(day, date, start, end);
       // Who comes after the end of the shift works at night.
       const isDay = came !== undefined && came < (end ?? Number.POSITIVE_INFINITY);
       const late = start !== undefined && isDay && came > start + shift.grace ? came - start : 0;

@@ -60,9 +60,9 @@ export const fillPresent = operation('fillPresent', (period: string): number => 
   const today = todayISO();
   let filled = 0;
   for (const person of S.employees) {
-    const { start, end } = shiftOf(S, person);
     for (const [date, day] of attDays(S, person, period, today)) {
       if (day.st !== '' || date > today) continue;
+      const { start, end } = shiftOf(S, person, date);
       attSet(person.id, date, { in: start, out: end });
       filled++;
     }

@@ -12,29 +12,41 @@ import { xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { ofRecord } from '../../tenancy/rights.ts';
-import { activeEmps, deleteButton, HS } from '../module-kit.ts';
-import type { Shift } from '../records.rules.ts';
+import { activeEmps, deleteButton, fromField, HS } from '../module-kit.ts';
+import type { Shift, ShiftHours } from '../records.rules.ts';
 import { DAYN, dayBoxes, tickedDays } from '../weekdays.ts';
+import { formerAfter } from '../working-hours.rules.ts';
+import { hasAttendance } from './attendance.rules.ts';
 
 /** The shifts of a company. */
 
 const shiftOf = (id: string): Shift | undefined => S.shifts.find((shift) => shift.id === id);
 
-/** Stores a shift, or a new one without an id. */
-export function saveShift(id: string, entered: Omit<Shift, 'id'>): void {
+const hoursOf = ({ start, end, grace, days, active }: Omit<Shift, 'id'>): ShiftHours => ({
+  start,
+  end,
+  grace: grace ?? null,
+  days,
+  active: active !== false,
+});
+
+/** Stores a shift, or a new one without an id. Changed hours apply `from` a day. */
+export function saveShift(id: string, entered: Omit<Shift, 'id'>, from = ''): void {
   const { ar, start, end, days } = entered;
   if (!ar) fail('اسم الوردية مطلوب', 'Shift name is required');
   if (!start || !end || end <= start) fail('نهاية الدوام يجب أن تكون بعد بدايته', 'The end must be after the start');
   if (!days.length) fail('اختر يوم عمل واحداً على الأقل', 'Choose at least one working day');
 
   const stored = shiftOf(id);
-  if (stored) Object.assign(keep(stored), entered);
+  const isRecorded = isNamed('shifts', id) && hasAttendance(S);
+  const formerHours = stored && formerAfter(stored.formerHours ?? [], [hoursOf(stored), hoursOf(entered)], from, isRecorded);
+  if (stored) Object.assign(keep(stored), entered, formerHours?.length && { formerHours });
   else keep(S.shifts).push({ id: uid(), ...entered });
   audit('edit', 'shift', ar);
 }
 
 export function deleteShift(id: string): void {
-  if (isNamed('shifts', id)) fail('الوردية مسندة إلى موظفين', 'Employees have this shift');
+  if (isNamed('shifts', id)) fail('الوردية مسندة إلى موظفين أو كانت لهم', 'Employees have this shift, or had it');
   const at = S.shifts.findIndex((shift) => shift.id === id);
   if (at >= 0) keep(S.shifts).splice(at, 1);
 }
@@ -88,6 +100,7 @@ function shiftForm(id: string): void {
         ${fld(L('فتح البصمة قبل البداية (دقيقة)', 'Clock-in opens before start (min)'), minutes('sh_early', shift.early, early))}
         ${dayBoxes('sh_day', L('أيام العمل', 'Working days'), shift.days)}
         ${chk('sh_active', shift.active !== false, L('نشط', 'Active'))}
+        ${stored && fromField('sh_from', stored.formerHours)}
       </div>
     `,
     foot: xFoot('hshiftsave', stored?.id, stored && deleteButton('hshiftdel', 'shifts', stored.id)),
@@ -111,7 +124,7 @@ const entered = (): Omit<Shift, 'id'> => ({
 export function install(): void {
   ACT.add(ofRecord.hr, { hshift: (element) => shiftForm(idOf(element)) });
   ACT.add('hr.create', {
-    hshiftsave: (button) => finish(() => saveShift(idOf(button), entered()), L('تم حفظ الوردية', 'Shift saved')),
+    hshiftsave: (button) => finish(() => saveShift(idOf(button), entered(), v('sh_from')), L('تم حفظ الوردية', 'Shift saved')),
   });
   ACT.add('hr.cancel', { hshiftdel: (button) => finish(() => deleteShift(idOf(button))) });
 }

@@ -21,9 +21,11 @@ import {
 } from '../../shell/master-data/master.ts';
 import { NATS } from '../../shell/master-data/nationalities.ts';
 import { choices, OPT } from '../../shell/options.ts';
+import { hasAttendance } from '../attendance/attendance.rules.ts';
 import { dept, set } from '../basics.rules.ts';
 import { accrued, rate } from '../leave/leave.rules.ts';
 import { deptOpts } from '../module-kit.ts';
+import { formerAfter } from '../working-hours.rules.ts';
 import { accountsOf, accountsPanel } from './employee-accounts.ts';
 
 /** The editor of employees. */
@@ -78,6 +80,7 @@ const jobFields = (): FieldDescriptor[] => [
     find: (id) => S.shifts.find((shift) => shift.id === id),
     ph: L('الدوام الرسمي', 'Standard hours'),
   }),
+  F('shiftFrom', 'الوردية المعدّلة تسري من', 'Changed shift applies from', 'date', { show: ({ id }) => !!id }),
   F('site', 'موقع البصمة', 'Clock-in site', 'sel', {
     opts: () => choices(S.workSites),
     find: (id) => S.workSites.find((site) => site.id === id),
@@ -200,6 +203,17 @@ function checkLeaveBalance(entered: Entered<Employee>, id: string): void {
   );
 }
 
+/** A changed shift applies from a day. */
+function dateShift(entered: Entered<Employee> & { shiftFrom?: string }, id: string): void {
+  const { shiftFrom = '' } = entered;
+  delete entered.shiftFrom;
+  const stored = employee(id);
+  if (!stored) return;
+  const shifts = [{ shift: stored.shift || null }, { shift: entered.shift || null }] as const;
+  const formerShifts = formerAfter(stored.formerShifts ?? [], shifts, shiftFrom, hasAttendance(S, id));
+  if (formerShifts.length) entered.formerShifts = [...formerShifts];
+}
+
 /** The last working day of a settled employee is that of the settlement. */
 function checkEnd({ end = '' }: Entered<Employee>, id: string): void {
   const stored = employee(id);
@@ -226,6 +240,7 @@ MASTER.employee = masterKind<Employee>('employee', {
     checkIban(entered);
     checkManager(entered, id);
     checkLeaveBalance(entered, id);
+    dateShift(entered, id);
     if (entered.contractType === 'limited' && !entered.contractEnd)
       fail('حدد تاريخ نهاية العقد محدد المدة', 'Enter the end date of the fixed-term contract');
   },

@@ -17,6 +17,7 @@ import {
 } from '../basics.rules.ts';
 import type { HrRequest, Leave } from '../records.rules.ts';
 import { LT, own } from '../tables.rules.ts';
+import { formerOn, settingsOn } from '../working-hours.rules.ts';
 
 /** Working time, leave days, the annual balance and sick pay. */
 
@@ -30,12 +31,23 @@ export interface EffectiveShift {
   early: number;
   /** The working weekdays; none: the weekend of the settings counts. */
   days?: readonly number[];
+  /** The weekly rest days. */
+  off: readonly number[];
+  /** The last day on which all of this holds; empty when it still does. */
+  to: string;
 }
 
-/** The working time that applies to an employee. */
-export function shiftOf(d: CompanyData, employee: Employee): EffectiveShift {
-  const settings = set(d);
-  const shift = d.shifts?.find(({ id, active }) => id === employee.shift && active !== false);
+const WEEKDAYS = [0, 1, 2, 3, 4, 5, 6];
+
+/** The working time that applies to an employee on a date. */
+export function shiftOf(d: CompanyData, employee: Employee, date: string): EffectiveShift {
+  const settings = settingsOn(d, date);
+  const formerShift = formerOn(employee.formerShifts, date);
+  const { shift: shiftId } = formerShift ?? employee;
+  const stored = d.shifts?.find(({ id }) => id === shiftId);
+  const formerHours = formerOn(stored?.formerHours, date);
+  const held = stored && { ...stored, ...formerHours };
+  const shift = held?.active === false ? undefined : held;
   const minutes = (own: number | string | null | undefined, standard: number): number =>
     number(own === null || own === undefined || own === '' ? standard : own);
   return {
@@ -46,15 +58,15 @@ export function shiftOf(d: CompanyData, employee: Employee): EffectiveShift {
     end: shift?.end || settings.end,
     grace: minutes(shift?.grace, settings.grace),
     early: minutes(shift?.early, settings.early),
+    off: shift?.days?.length ? WEEKDAYS.filter((day) => !shift.days.includes(day)) : settings.weekend,
     ...(shift?.days?.length && { days: shift.days }),
+    to: [formerOn(d.hrSet?.formerHours, date), formerShift, formerHours].flatMap((former) => former?.to ?? []).sort()[0] ?? '',
   };
 }
 
 /** Whether a date is a weekly rest day, of the employee or by the settings. */
-export function isOff(d: CompanyData, date: string, employee?: Employee): boolean {
-  const workdays = employee && shiftOf(d, employee).days;
-  return workdays ? !workdays.includes(dow(date)) : set(d).weekend.includes(dow(date));
-}
+export const isOff = (d: CompanyData, date: string, employee?: Employee): boolean =>
+  (employee ? shiftOf(d, employee, date).off : settingsOn(d, date).weekend).includes(dow(date));
 
 export function leaveDays(d: CompanyData, from: string, to: string, type: string, employee?: Employee): number {
   if (!isDate(from) || !isDate(to) || to < from) return 0;

@@ -2,11 +2,12 @@ import { monthEnd } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { countUp } from '../../ledger/numbers.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../../ledger/records.ts';
-import { type AttendanceSummary, attSum } from '../attendance/attendance.rules.ts';
+import { type AttendanceSummary, attDays, attSum } from '../attendance/attendance.rules.ts';
 import { emp, isDate, number, roundHours, set, toMoney, wage } from '../basics.rules.ts';
 import { leavesWithoutPay } from '../leave/leave.rules.ts';
 import type { HrRequest, Loan, PayItem } from '../records.rules.ts';
 import { own } from '../tables.rules.ts';
+import { settingsOn } from '../working-hours.rules.ts';
 import { daysEmployed, daysForPayroll } from './salary-days.rules.ts';
 
 /** What a month's attendance, leave and pay items change in the pay, and what payrolls recover of advances. */
@@ -33,7 +34,6 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
   const settings = set(d);
   const gross = wage(employee);
   const dayPay = gross / 30;
-  const hours = number(settings.hours) || 8;
   const [first, last] = [`${period}-01`, monthEnd(period)];
   const from = employee.hire && employee.hire > first ? employee.hire : first;
   const to = employee.end && employee.end < last ? employee.end : last;
@@ -44,12 +44,19 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
   const payable = daysForPayroll(d, employee, period);
   if (payable < 30) pay.proDed = money(gross - dayPay * payable);
   if (flags.att) {
-    const month = attSum(d, employee, period, flags.today);
-    const hourPay = dayPay / hours;
-    const basicHour = number(employee.basic) / 30 / hours;
+    const days = attDays(d, employee, period, flags.today);
+    const month = attSum(d, employee, period, flags.today, days);
+    // An hour is a part of its day, whose length may change within the month.
+    let [lost, overtime] = [0, 0];
+    for (const [date, day] of days) {
+      if (day.st !== 'P' || !(day.late || day.early || day.ot)) continue;
+      const hours = number(settingsOn(d, date).hours) || 8;
+      lost += (day.late + day.early) / 60 / hours;
+      overtime += day.ot / hours;
+    }
     pay.absDed = money(month.absent * dayPay);
-    pay.lateDed = money(((month.late + month.early) / 60) * hourPay);
-    pay.ot = money(month.ot * (hourPay + basicHour * ((number(settings.otRate) || 1.5) - 1)));
+    pay.lateDed = money(lost * dayPay);
+    pay.ot = money(overtime * (dayPay + (number(employee.basic) / 30) * ((number(settings.otRate) || 1.5) - 1)));
     pay.info.att = month;
   }
   if (flags.leave) {

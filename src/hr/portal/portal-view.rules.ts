@@ -5,6 +5,7 @@ import { activeOn, dept, emp, hcFail, hhmm, mgrOf, number, roundHours, served, s
 import { balance, isOff, leavesOf, shiftOf, sickUsed } from '../leave/leave.rules.ts';
 import { expiries, loansLeft, reqView, slip } from '../pay/pay.rules.ts';
 import type { HrRequestStep, WorkSite } from '../records.rules.ts';
+import { settingsOn } from '../working-hours.rules.ts';
 
 /** What the portal shows one employee: their own data, and the requests of their team. */
 
@@ -63,7 +64,7 @@ function personal(d: CompanyData, employee: Employee, date: string) {
 
 function punchView(d: CompanyData, employee: Employee, date: string) {
   const settings = set(d);
-  const { start, end, grace, days, ar, en } = shiftOf(d, employee);
+  const { start, end, grace, days, ar, en } = shiftOf(d, employee, date);
   const day = attRec(d, employee.id, date.slice(0, 7))?.days[date.slice(8)] ?? {};
   return {
     allowed: settings.punch && activeOn(employee, date),
@@ -112,10 +113,9 @@ function teamView(d: CompanyData, managerId: string, date: string) {
 
 export function essView(d: CompanyData, employeeId: string, moment?: string) {
   const employee = portalEmployee(d, employeeId);
-  const settings = set(d);
-  const date = today(moment, settings.tz);
+  const date = today(moment, set(d).tz);
+  const settings = settingsOn(d, date);
   const { ar, en, vat, cr, city, cityEn, address, addressEn, country } = d.settings.company;
-  const workdays = shiftOf(d, employee).days;
   const left = loansLeft(d, employeeId);
   return {
     today: date,
@@ -165,7 +165,7 @@ export function essView(d: CompanyData, employeeId: string, moment?: string) {
       start: settings.start,
       basis: settings.basis,
       tz: settings.tz,
-      weekend: workdays ? [0, 1, 2, 3, 4, 5, 6].filter((day) => !workdays.includes(day)) : settings.weekend,
+      weekend: shiftOf(d, employee, date).off,
     },
   };
 }

@@ -186,7 +186,7 @@ function positionAt(d: CompanyData, employee: Employee, asked: PunchAsked): Posi
 
 /** Refuses a clock-in outside the employee's working time. */
 function checkWindow(d: CompanyData, employee: Employee, date: string, time: string): void {
-  const shift = shiftOf(d, employee);
+  const shift = shiftOf(d, employee, date);
   const [start, end, now = 0] = [shift.start, shift.end, time].map(mins);
   if (isOff(d, date, employee) && !set(d).offDayPunch)
     hcFail(`اليوم ليس يوم عمل في ورديتك (${shift.ar})`, `Today is not a working day in your shift (${shift.en})`);
@@ -243,7 +243,7 @@ export function essPunch(d: CompanyData, employeeId: string, asked: PunchAsked, 
     const period = date.slice(0, 7);
     append(d.attendance, { id: attId(period, employeeId), period, emp: employeeId, days: { [key]: day } });
   }
-  const { start, grace } = shiftOf(d, employee);
+  const { start, grace } = shiftOf(d, employee, date);
   const minutesLate = (mins(time) ?? 0) - (mins(start) ?? 0);
   return {
     time,
