@@ -3,7 +3,7 @@ import { fail } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined, type ListName, NOTHING } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { r2 } from '../../src/ledger/money.ts';
-import { isAnswered } from '../../src/ledger/posting/closings.ts';
+import { canClose, cannotClose, isAnswered } from '../../src/ledger/posting/closings.ts';
 import { isManual, sourceOf } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { changedMarks } from '../../src/ledger/posting/entry-marks.ts';
@@ -66,10 +66,13 @@ export const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { c
 };
 
 /** What an entry is for moves no money, but reports change with it, also those of the locked period. */
-export const checkMarks: Check = ({ list, before, after }, { booksBefore, lock, rights: { can } }) => {
+export const checkMarks: Check = ({ list, before, after }, { booksBefore, booksAfter, lock, rights: { can } }) => {
   if (list !== 'entries' || after?.['status'] !== 'posted') return;
-  const { paysVat, src, date } = after as unknown as JournalEntry;
-  if (before?.['status'] === 'posted') {
+  const { id, closes, lines, paysVat, src, date } = after as unknown as JournalEntry;
+  const isPosted = before?.['status'] === 'posted';
+  const isNew = closes && !(isPosted && before['closes']);
+  if (isNew && !canClose(isPosted ? { lines } : { id, closes, lines }, booksAfter)) fail(...cannotClose({ lines }, booksAfter));
+  if (isPosted) {
     if (changedMarks(before, after).length && (!can('gl.post') || (date <= lock && !can('setup.manage')))) throw notYours();
     return;
   }

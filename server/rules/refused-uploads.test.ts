@@ -1210,6 +1210,28 @@ test('the mark of a closed year takes the right to post, in a locked month that 
   expect(await inLocked('cfo')).toMatchObject({ ...told, user: 'cfo' });
 });
 
+test('a posted accrual is not marked as a closing, although one has taken its cost', async () => {
+  const closes = '2026-12-31';
+  const post = (memo: string, debited: string, credited: string, mark = {}) =>
+    postEntry({
+      date,
+      memo,
+      src: { t: 'manual' },
+      ...mark,
+      lines: [
+        { acc: debited, dr: 9 },
+        { acc: credited, cr: 9 },
+      ],
+    });
+  await does('cfo', () => {
+    post('Accrual', '5202', '2108');
+    post('Closing', '3103', '5202', { closes });
+  });
+  const page = await open('cfo');
+  page.work(() => Object.assign(S.entries.find(({ memo }) => memo === 'Accrual') as object, { closes }));
+  expect((await page.send())[1]).toContain('as accruals do');
+});
+
 test('who could post a bill can move its due date afterwards', async () => {
   const move = (due: string) => () => moveDue(S.bills[0]?.id ?? '', due);
   await does('accountant', move('2026-12-01'));

@@ -2,9 +2,6 @@ import { beforeEach, expect, test } from 'vitest';
 import { S, setCURU } from '../../kernel/state.ts';
 import { profitFor } from '../../ledger/balances/balances.ts';
 import { mayCloseYear, openResults, unansweredClosings } from '../../ledger/balances/open-results.ts';
-import { booksOf } from '../../ledger/books.ts';
-import { openBooks } from '../../ledger/lookups.ts';
-import { canClose } from '../../ledger/posting/closings.ts';
 import { journalLine, postDraft, postEntry, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { newUser, openCompany, refusal } from '../../ledger/testing/testing.ts';
@@ -131,26 +128,33 @@ test('entries that nobody was asked about close a year once somebody says so', (
   expect(S.audit.at(-1)).toMatchObject({ what: 'year-end closing', ref: `${entries[2]?.no} —` });
 });
 
-test.each<[what: string, amounts: Amounts, isAccepted: boolean]>([
-  ['accrued rent', { 5202: 300, 2108: -300 }, false],
-  ['rent that a partner has paid', { 5202: 300, 3104: -300 }, false],
-  ['revenue that was not invoiced yet', { 2108: 300, 4101: -300 }, false],
-  ['sales returns', { 2108: 40, 4103: -40 }, true],
-  ['revenue to a summary that is costs', { 4101: 1000, 5210: -1000 }, true],
-  ['the summary to a partner', { 5210: 700, 2108: -700 }, true],
-  ['a loss to retained earnings', { 3103: 300, 5202: -300 }, true],
-  ['a closing that is taken back', { 4102: -9, 3103: 9 }, true],
-])('%s: whether it can be marked as a closing, before and after it was posted', (_, amounts, isAccepted) => {
+test.each<[what: string, amounts: Amounts, canPost: boolean, canMark: boolean]>([
+  ['accrued rent', { 5202: 300, 2108: -300 }, false, false],
+  ['rent that a partner has paid', { 5202: 300, 3104: -300 }, false, false],
+  ['revenue that was not invoiced yet', { 2108: 300, 4101: -300 }, false, false],
+  ['sales returns', { 2108: 40, 4103: -40 }, true, false],
+  ['revenue to a summary that is costs', { 4101: 1000, 5210: -1000 }, true, true],
+  ['the summary to a partner', { 5210: 700, 2108: -700 }, true, false],
+  ['a summary whose step before it still awaits its approval', { 5203: 700, 2108: -700 }, false, false],
+  ['a loss to retained earnings', { 3103: 300, 5202: -300 }, true, true],
+  ['revenue that a closing took too much of', { 3103: 300, 4101: -300 }, true, true],
+  ['a closing that is taken back', { 4102: -9, 2108: 9 }, true, false],
+])('%s: whether it can be posted as a closing, and marked as one later', (_, amounts, canPost, canMark) => {
   move(Y2025, { 4103: 40, 1102: -40 });
-  move(Y2025, { 4102: 9, 3103: -9 }, Y2025);
-  // The step before it still awaits its approval.
-  if (amounts[5210] === 700)
-    saveJournalDraft({ date: Y2025, lines: linesOf({ 4101: 700, 5210: -700 }).map(journalLine), closes: Y2025 });
-  const answers = [canClose({ date: Y2025, lines: linesOf(amounts) }, openBooks)];
-  const posted = move(Y2025, amounts);
-  answers.push(canClose(posted, openBooks), canClose(posted, booksOf(S)));
-  expect(answers).toEqual(answers.map(() => isAccepted));
-  expect(refusal(() => markClosing(posted.id, Y2025))).toMatch(isAccepted ? 'not refused' : 'as accruals do');
+  move(Y2025, { 4102: 9, 2108: -9 }, Y2025);
+  move(Y2025, { 4101: 700, 5210: -700 }, Y2025);
+  saveJournalDraft({ date: Y2025, lines: linesOf({ 4101: 700, 5203: -700 }).map(journalLine), closes: Y2025 });
+  const refusals = [() => move(Y2025, amounts, Y2025), () => markClosing(move(Y2025, amounts).id, Y2025)].map(refusal);
+  expect(refusals).toEqual([canPost, canMark].map((can) => expect.stringMatching(can ? 'not refused' : 'as accruals do')));
+});
+
+test('a closed year that is corrected and closed again shows the corrected profit', () => {
+  move(Y2025, OF_2025, Y2025);
+  move(Y2025, { 4101: 50, 2108: -50 });
+  const rest = { 3103: 50, 4101: -50 };
+  expect(asks(Y2025, rest)).toBe(true);
+  move(Y2025, rest, Y2025);
+  expect([profits(), openResults(Y2026)]).toEqual([[650, 15], { profit: 15, former: 0 }]);
 });
 
 test('accruals of a year that is closed are none of its closings, nor those that were taken back', () => {

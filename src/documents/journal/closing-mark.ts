@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { fail, L, ltr } from '../../kernel/texts.ts';
 import { closableYears, mayCloseYear } from '../../ledger/balances/open-results.ts';
 import { entry, openBooks } from '../../ledger/lookups.ts';
-import { canClose, closesText, hasClosingAccounts, isAnswered } from '../../ledger/posting/closings.ts';
+import { canClose, cannotClose, closesText, hasClosingAccounts, isAnswered } from '../../ledger/posting/closings.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
 import { checkClosing } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
@@ -30,7 +30,8 @@ const answers = (date: string): Option[] => [
 export const answerOf = (value: string | undefined): JournalEntry['closes'] => (value === NO ? false : value || undefined);
 
 /** Whether an entry is asked. Recurring ones bring an answer, whatever their lines. */
-const isAsked = (edited: Answered): boolean => mayCloseYear(edited) || (!!edited.closes && canClose(edited, openBooks));
+const isAsked = (edited: Answered): boolean =>
+  mayCloseYear(edited) || (!!edited.closes && hasClosingAccounts(edited.lines, openBooks));
 
 /** The question in the editor. */
 export function closingField(edited: Answered): Html | false {
@@ -59,9 +60,12 @@ export function closingField(edited: Answered): Html | false {
 /** The answer in the editor. An entry that isn't asked has none. */
 export const editedAnswer = (edited: Answered): JournalEntry['closes'] => (isAsked(edited) ? answerOf(v(FIELD)) : undefined);
 
-/** Refuses to post an entry that has to say whether it closes a year and doesn't, or that can't close one. */
+/**
+ * Refuses to post an entry that has to say whether it closes a year and doesn't, or whose accounts can't be those of a closing.
+ * Whether it takes what is left is checked when it is posted, as the steps before it may still await their approval.
+ */
 export function checkAnswer(posted: Answered): void {
-  if (posted.closes) checkClosing(posted);
+  if (posted.closes && !hasClosingAccounts(posted.lines, openBooks)) fail(...cannotClose(posted, openBooks));
   if (!isAnswered(posted.closes) && mayCloseYear(posted))
     fail(
       'هل يُقفل هذا القيد سنة مالية؟ أجب عن السؤال أسفل السطور قبل الترحيل',
@@ -82,7 +86,7 @@ export const closingButton = (posted: Readonly<JournalEntry>): Html | false =>
   posted.status === 'posted' &&
   !posted.reversalOf &&
   isManual(posted) &&
-  (!!posted.closes || canClose(posted, openBooks)) &&
+  (isAnswered(posted.closes) || canClose({ lines: posted.lines }, openBooks)) &&
   html`
     <button class="btn" data-a="jeclosesask" data-id="${posted.id}">
       ${posted.closes ? L('تغيير السنة التي يُقفلها', 'Change the year it closes') : L('تعيين كقيد إقفال سنة', 'Mark as year-end closing')}
@@ -106,6 +110,6 @@ export const askClosedYear = (posted: Readonly<JournalEntry>): void =>
 export function markClosing(id: string, closes: JournalEntry['closes']): void {
   const marked = entry(id);
   if (marked?.status !== 'posted' || marked.reversalOf || !isManual(marked)) fail('القيد غير موجود', 'Entry not found');
-  if (closes) checkClosing(marked);
+  if (closes && !marked.closes) checkClosing({ lines: marked.lines });
   markEntry(marked, 'closes', closes);
 }

@@ -1,7 +1,6 @@
 import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { type Books, booksOf } from '../books.ts';
-import { addDays, fyEndFor, fyStartFor, isDay, monthEnd, ymAdd } from '../dates.ts';
+import { addDays, fyEndFor, fyStartFor, isDay } from '../dates.ts';
 import { openBooks } from '../lookups.ts';
 import { halfUnit, r2, sum } from '../money.ts';
 import {
@@ -9,15 +8,15 @@ import {
   closedYearOf,
   hasClosingAccounts,
   isAnswered,
+  isOnRetained,
   isResult,
-  type ReadYear,
   takenFromResults,
 } from '../posting/closings.ts';
 import { isManual } from '../posting/collections.ts';
 import { oppositeEntries } from '../posting/opposite-entries.ts';
 import type { Account, JournalEntry, LineInput } from '../records.ts';
 import { balMaps, profitFor } from './balances.ts';
-import { add, closings, journalTotals, type Totals } from './journal.ts';
+import { closings, journalTotals } from './journal.ts';
 import { reversedOn } from './past-balances.ts';
 import { amountOn, closingsNow, draftsNow, postedUpTo } from './posted-amounts.ts';
 
@@ -90,13 +89,10 @@ export function closableYears(date: string): string[] {
 
 type Dated = Pick<JournalEntry, 'date'> & { id?: string | undefined; lines: readonly LineInput[] };
 
-/** Whether an entry takes results to equity, or adds to them on the last day of a year or against retained earnings. */
-function looksLikeClosing(edited: Dated, books: Books = openBooks, readYear?: ReadYear): boolean {
-  const { date, lines } = edited;
-  if (!lines.some(({ acc }) => books.find('accounts', acc)?.type === 'equity')) return false;
-  if (takenFromResults(lines, books) > 0) return true;
-  const isRetained = ({ acc }: LineInput): boolean => books.find('accounts', acc)?.role === 'retained';
-  return (fyEndFor(date) === date || lines.some(isRetained)) && canClose(edited, books, readYear);
+/** Whether an entry takes results to equity, or moves them in either direction against retained earnings. */
+function looksLikeClosing({ lines }: Dated): boolean {
+  if (!lines.some(({ acc }) => openBooks.find('accounts', acc)?.type === 'equity')) return false;
+  return takenFromResults(lines, openBooks) > 0 || (isOnRetained(lines, openBooks) && hasClosingAccounts(lines, openBooks));
 }
 
 const isClosing = (entry: Readonly<JournalEntry>): boolean => !!closedYearOf(entry);
@@ -198,7 +194,7 @@ export function mayCloseYear(edited: Dated): boolean {
   // Earlier steps of the same closing may still await their approval.
   for (const draft of drafts) addTo(results, draft);
   empties ||= drafts.length > 0 && emptiesAccounts(edited, results);
-  return empties && canClose(edited, openBooks);
+  return empties;
 }
 
 /** Those of the given posted entries that empty results accounts, as closings do: of all years that they may close, unless told. */
@@ -218,29 +214,6 @@ function emptying(
   return found;
 }
 
-/** Reads each year only once, from the totals of the journal, for questions about thousands of entries. */
-function journalReader(): ReadYear {
-  const totalsIn = journalTotals();
-  const marked = S.entries.filter(({ closes }) => closes);
-  const years = new Map<string, readonly [ordinary: Totals, moved: Totals]>();
-  const balance = (code: string, totals: Totals): number => (totals.get(code)?.cr ?? 0) - (totals.get(code)?.dr ?? 0);
-
-  function read(month: string): readonly [ordinary: Totals, moved: Totals] {
-    const [from, to] = month ? [`${month}-01`, monthEnd(ymAdd(month, 11))] : ['', '~'];
-    const isWithin = (day: string): boolean => day >= from && day <= to;
-    const moved: Totals = new Map();
-    for (const { closes, lines } of month ? marked : [])
-      if (closes && isWithin(closes)) for (const { acc, dr, cr } of lines) add(moved, acc, dr, cr);
-    return [totalsIn({ from, to }, ({ date, closes }) => !closes && isWithin(date)), moved];
-  }
-
-  return (code, month = '') => {
-    const [ordinary, moved] = years.get(month) ?? read(month);
-    years.set(month, [ordinary, moved]);
-    return [balance(code, ordinary), balance(code, moved)];
-  };
-}
-
 /** The posted entries that look like closings while nobody has said whether they are. */
 export const unansweredClosings = readOnce((to = ''): readonly Readonly<JournalEntry>[] => {
   const open = S.entries.filter(
@@ -252,9 +225,7 @@ export const unansweredClosings = readOnce((to = ''): readonly Readonly<JournalE
       !entry.opening &&
       isManual(entry),
   );
-  const books: Books = { ...booksOf(S), find: openBooks.find };
-  const readYear = journalReader();
-  const asked = new Set(open.filter((entry) => looksLikeClosing(entry, books, readYear)));
+  const asked = new Set(open.filter(looksLikeClosing));
   const totals = journalTotals()({}, true);
   const results = new Map(S.accounts.filter(isResult).map(({ code }) => [code, totals.get(code)]));
   // What an entry takes from an account was posted there on the other side. Most entries only add to results.
@@ -264,7 +235,7 @@ export const unansweredClosings = readOnce((to = ''): readonly Readonly<JournalE
       return !!posted && (dr ? posted.cr > dr - 1 : posted.dr > cr - 1);
     });
   const others = emptying(
-    new Set(open.filter((entry) => !asked.has(entry) && takesAway(entry) && canClose(entry, books, readYear))),
+    new Set(open.filter((entry) => !asked.has(entry) && takesAway(entry) && canClose({ lines: entry.lines }, openBooks))),
   );
   return open.filter((entry) => asked.has(entry) || others.has(entry));
 });

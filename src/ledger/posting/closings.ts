@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { addSum, type Books, joined } from '../books.ts';
-import { fyStartFor, monthsFrom, ymAdd, ymOf } from '../dates.ts';
+import { monthsFrom, ymAdd, ymOf } from '../dates.ts';
 import { byId } from '../lookups.ts';
 import { halfUnit, r2, sum } from '../money.ts';
 import type { Account, AccountType, JournalEntry, LineInput } from '../records.ts';
@@ -35,118 +35,92 @@ export function hasClosingAccounts(lines: readonly LineInput[], books: Books): b
   return types.has('revenue') || types.has('expense');
 }
 
+/** Whether retained earnings, to which companies close their years, are among the accounts. */
+export const isOnRetained = (lines: readonly LineInput[], books: Books): boolean =>
+  lines.some(({ acc }) => books.find('accounts', acc)?.role === 'retained');
+
 const monthKey = (acc: string, day: string): string => joined(acc, ymOf(day));
 
-/** Credits less debits by account and month, as reports show them: without closings. */
+/** Credits less debits by account and month. Closings count in the month in which their year ends, their reversals on their date. */
 addSum('month balance', {
   *entries({ status, date, closes, lines }) {
-    if (status === 'posted' && !closes) for (const { acc, dr, cr } of lines) yield [monthKey(acc, date), cr - dr];
+    if (status === 'posted') for (const { acc, dr, cr } of lines) yield [monthKey(acc, closes || date), cr - dr];
   },
 });
 
-/**
- * The same of closings, by the month in which their year ends, and by account. Drafts count as well, as the steps of a closing
- * may be approved in any order.
- */
-addSum('closings', {
-  *entries({ status, closes, lines }) {
-    if (!closes) return;
-    for (const { acc, dr, cr } of lines) {
-      yield [monthKey(acc, closes), cr - dr];
-      if (status === 'posted') yield [acc, cr - dr];
-    }
+/** What closings have moved that were reversed since, by account and the month in which their year ends. */
+addSum('reversed closings', {
+  *entries({ closes, reversedBy, lines }) {
+    if (closes && reversedBy) for (const { acc, dr, cr } of lines) yield [monthKey(acc, closes), cr - dr];
   },
 });
 
-const closedKey = (acc: string, amount: number): string => joined(acc, String(r2(amount)));
+/** Credits less debits by account. */
+function amountsOf(lines: readonly LineInput[]): ReadonlyMap<string, number> {
+  const amounts = new Map<string, number>();
+  for (const { acc, dr = 0, cr = 0 } of lines) amounts.set(acc, r2((amounts.get(acc) ?? 0) + cr - dr));
+  return amounts;
+}
 
 /** How often closings have moved an amount on an account. */
 addSum('closed', {
   *entries({ status, closes, lines }) {
-    if (status === 'posted' && closes) for (const { acc, dr, cr } of lines) yield [closedKey(acc, cr - dr), 1];
+    if (status === 'posted' && closes) for (const [acc, amount] of amountsOf(lines)) yield [joined(acc, String(amount)), 1];
   },
 });
 
 interface Closing {
   /** Missing when the entry isn't stored yet. */
   id?: string | undefined;
-  date: string;
+  closes?: JournalEntry['closes'];
   lines: readonly LineInput[];
 }
 
-/** Credits less debits by account. */
-function amountsOf(lines: readonly LineInput[]): ReadonlyMap<string, number> {
-  const amounts = new Map<string, number>();
-  for (const { acc, dr = 0, cr = 0 } of lines) amounts.set(acc, r2((amounts.get(acc) ?? 0) + (cr - dr)));
-  return amounts;
-}
-
 /**
- * What was posted on an account in the twelve months from a given one, and what closings of these months have moved. Without a
- * month, it is what was posted in all years.
+ * What is on an account: of the year that ends on a day, of ten years up to that day, and of all years until now. Closings may
+ * be reversed after that day, so the years also count without those that were reversed.
  */
-export type ReadYear = (code: string, month?: string) => readonly [ordinary: number, closings: number];
-
-const yearReader =
-  (books: Books): ReadYear =>
-  (code, month) => {
-    if (!month) return [books.sum('credit balance', code) - books.sum('closings', code), 0];
-    const keys = monthsFrom(month, 12).map((one) => monthKey(code, one));
-    return [sum(keys, (key) => books.sum('month balance', key)), sum(keys, (key) => books.sum('closings', key))];
-  };
-
-/**
- * Finds what others have posted on an account: in the year of a day, in the year before, and in all years but the next, in which
- * accruals are taken back. Closings count only on accounts that have nothing else, such as an income summary: after the closing of
- * a year, its accruals would look like another.
- */
-function balancesBefore({ id = '', date }: Closing, books: Books, readYear: ReadYear): (code: string) => number[] {
-  const stored = books.find('entries', id);
-  const ownAmounts = amountsOf(stored?.lines ?? []);
-  const present = ymOf(fyStartFor(date));
-  const reversal = books.find('entries', stored?.reversedBy ?? '');
-  // Together with a reversal in the same year, it comes to nothing.
-  const isReversed = !!reversal && ymOf(fyStartFor(reversal.date)) === present;
-  const isOrdinary = stored?.status === 'posted' && !stored.closes && !isReversed;
-  const years = [present, ymAdd(present, -12)].map((month) => {
-    const end = ymAdd(month, 12);
-    const holds = (day = ''): boolean => ymOf(day) >= month && ymOf(day) < end;
-    return { month, isOrdinary: isOrdinary && holds(stored.date), isClosing: holds(stored?.closes || '') };
+function balancesOn(code: string, end: string, books: Books): number[] {
+  const ofYears = [1, 10].flatMap((years) => {
+    const months = monthsFrom(ymAdd(ymOf(end), 1 - 12 * years), 12 * years);
+    const [all, reversed] = ['month balance', 'reversed closings'].map((name) =>
+      sum(months, (month) => books.sum(name, joined(code, month))),
+    ) as [number, number];
+    return [all, all - reversed];
   });
-  return (code) => {
-    const own = ownAmounts.get(code) ?? 0;
-    const balances = years.map((year) => {
-      const [ordinary, closings] = readYear(code, year.month);
-      return r2(ordinary - (year.isOrdinary ? own : 0)) || closings - (year.isClosing ? own : 0);
-    });
-    return [...balances, readYear(code)[0] - readYear(code, ymAdd(present, 12))[0] - (isOrdinary ? own : 0)];
-  };
+  return [...ofYears, books.sum('credit balance', code)];
 }
 
 /** How much nearer to zero an entry brings the results accounts, less what it takes others away from it. */
-function towardsZero(entry: Closing, books: Books, readYear: ReadYear): number {
-  const balancesOf = balancesBefore(entry, books, readYear);
-  return sum([...amountsOf(entry.lines)], ([code, amount]) => {
-    const type = books.find('accounts', code)?.type;
-    if (type !== 'revenue' && type !== 'expense') return 0;
-    if (type === 'revenue' ? amount <= 0 : amount >= 0) return Math.abs(amount);
-    // Such as sales returns, or costs that were refunded.
-    return Math.max(...balancesOf(code).map((balance) => Math.abs(balance) - Math.abs(balance + amount)));
+function towardsZero({ id = '', closes, lines }: Closing, books: Books): number {
+  const isCounted = books.find('entries', id)?.status === 'posted';
+  return sum([...amountsOf(lines)], ([code, amount]) => {
+    const taken = takenFromResults([{ acc: code, cr: amount }], books);
+    if (taken >= 0 || !closes) return taken;
+    // Such as sales returns, an income summary, or costs that were refunded after their year was closed.
+    const before = balancesOn(code, closes, books).map((balance) => balance - (isCounted ? amount : 0));
+    return Math.max(...before.map((balance) => Math.abs(balance) - Math.abs(balance + amount)));
   });
 }
 
-/** Whether an entry can close a year, or take back a closing. Accruals can't: the mark would hide their costs. */
-export const canClose = (entry: Closing, books: Books, readYear = yearReader(books)): boolean =>
+/**
+ * Whether an entry can close a year: against retained earnings always, otherwise when it takes results away, or what is left on
+ * their accounts, or takes back a closing. Accruals can't, as the mark would hide their costs. Posted entries that get the mark
+ * later come without a year: other entries justify none of them, as the closing after an accrual has taken its cost, too.
+ */
+export const canClose = (entry: Closing, books: Books): boolean =>
   hasClosingAccounts(entry.lines, books) &&
-  (towardsZero(entry, books, readYear) > -halfUnit() ||
-    entry.lines.every(({ acc, dr = 0, cr = 0 }) => books.sum('closed', closedKey(acc, dr - cr)) > 0));
+  (isOnRetained(entry.lines, books) ||
+    towardsZero(entry, books) > -halfUnit() ||
+    (!!entry.closes &&
+      [...amountsOf(entry.lines)].every(([acc, amount]) => books.sum('closed', joined(acc, String(-amount))) > 0)));
 
 /** Why an entry can't close a year. */
 export const cannotClose = ({ lines }: Pick<Closing, 'lines'>, books: Books): readonly [ar: string, en: string] =>
   hasClosingAccounts(lines, books)
     ? [
-        'هذا القيد يزيد الإيرادات أو المصروفات كقيود الاستحقاق، فلا يُقفل سنة. وإذا كان خطوة من إقفال فأدخل خطواته السابقة أولاً',
-        'This entry adds to revenue or costs, as accruals do. Only one that empties them can close a year: if it is a step of a closing, enter the steps before it first',
+        'هذا القيد يزيد الإيرادات أو المصروفات كقيود الاستحقاق، فلا يُقفل سنة. وإذا كان خطوة من إقفال فرحّل خطواته السابقة أولاً، وإذا كان مرحّلاً فاعكسه وأدخله من جديد',
+        'This entry adds to revenue or costs, as accruals do. Only one that empties them can close a year: if it is a step of a closing, post the steps before it first. One that is posted already has to be reversed and entered again',
       ]
     : [
         'قيد الإقفال ينقل الإيرادات والمصروفات إلى حقوق الملكية أو جاري الشركاء فقط. سجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل',

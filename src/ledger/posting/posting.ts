@@ -109,7 +109,7 @@ export interface EntryInput {
 export const postEntry = operation('postEntry', (input: EntryInput): JournalEntry => {
   checkDate(input.date);
   const lines = normLines(input.lines);
-  if (input.closes) checkClosing({ date: input.date, lines });
+  if (input.closes) checkClosing({ closes: input.closes, lines });
   // No refusals from here on.
   const posted: JournalEntry = {
     id: uid(),
@@ -213,7 +213,7 @@ export const postDraft = operation('postDraft', (id: string): JournalEntry => {
   if (draft?.status !== 'draft') fail('القيد ليس مسودة', 'Entry is not a draft');
   checkDate(draft.date);
   const lines = normLines(draft.lines);
-  if (draft.closes) checkClosing({ id, date: draft.date, lines });
+  if (draft.closes) checkClosing({ closes: draft.closes, lines });
   checkBeside(draft, openBooks);
   Object.assign(keep(draft), { lines, status: 'posted', no: nextNo('jv'), at: nowISO() });
   audit('post', 'journal', draft.no);

@@ -1,6 +1,6 @@
 import { type AnyRecord, addSum, type Books, joined, type ListName, parted } from '../books.ts';
 import { halfUnit, sum } from '../money.ts';
-import { canClose, cannotClose } from '../posting/closings.ts';
+import { cannotClose, hasClosingAccounts } from '../posting/closings.ts';
 import {
   collectionOf,
   collectionPosting,
@@ -146,7 +146,7 @@ addBookRule('closing', {
   check(id, books) {
     const entry = books.find('entries', id);
     if (entry?.status !== 'posted' || !entry.closes) return undefined;
-    if (isManual(entry) && !entry.reversalOf && canClose(entry, books)) return undefined;
+    if (isManual(entry) && !entry.reversalOf && hasClosingAccounts(entry.lines, books)) return undefined;
     const [ar, en] = cannotClose(entry, books);
     return { ar: `${entry.no}: ${ar}`, en: `${entry.no}: ${en}` };
   },
