@@ -466,6 +466,24 @@ export const withColumns = (map: StatementColumnMap, columns: Readonly<Record<st
     return { ...Object.fromEntries(others), [column]: at < 0 ? undefined : at };
   }, map);
 
+const DIGITS_OF_DAY = /^((?:19|20)\d\d)(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])(?!\d)/;
+
+/** The rows with days like 20261213 written with dashes. Only the title of the column tells them from codes and amounts. */
+function withDashedDays(rows: Rows): Rows {
+  const { hdr, titles } = tableIn(rows.slice(0, SAMPLE));
+  const below = rows.slice(hdr + 1);
+  const isDigits = (cell: CellContent | undefined): boolean => DIGITS_OF_DAY.test(bDigits(textIn(cell)));
+  const columns = titles.flatMap((title, at) => {
+    const figures = Object.keys(columnsIn([titleOf(title)], IN_DAYS)).length
+      ? below.flatMap((row) => row[at] ?? []).filter(isFigure)
+      : [];
+    return figures.length && figures.every(isDigits) ? at : [];
+  });
+  const dashed = (cell: CellContent, at: number): CellContent =>
+    columns.includes(at) && isDigits(cell) ? bDigits(textIn(cell)).replace(DIGITS_OF_DAY, '$1-$2-$3') : cell;
+  return columns.length ? [...rows.slice(0, hdr + 1), ...below.map((row) => row.map(dashed))] : rows;
+}
+
 /** The rows with a minus before overdrawn balances, when only a word in the next column tells them: "1,200.00", "Dr". */
 function withOverdrafts(rows: Rows): Rows {
   const { agreeing } = bDetect(rows);
@@ -490,7 +508,7 @@ export interface StatementSheet {
 /** The tables of a file, without blank rows: that with the most columns of a statement, or the longest, and others that have lines. */
 export function statementSheets(sheets: readonly FileSheet[]): StatementSheet[] {
   const tables = sheets.map(({ name, rows: all }) => {
-    const rows = withOverdrafts(all.filter((row) => row.length));
+    const rows = withOverdrafts(withDashedDays(all.filter((row) => row.length)));
     const { hdr, map } = bDetect(rows);
     const days = [map.date, map.value].filter((at) => at !== undefined);
     const columns = Object.values(map).filter((at) => at !== undefined).length;
