@@ -1,4 +1,5 @@
 import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
+import { r2 } from '../../ledger/money.ts';
 import { isDay, isFigure } from '../../output/import/file/column-contents.ts';
 import {
   type ColumnMap,
@@ -499,6 +500,25 @@ function withOverdrafts(rows: Rows): Rows {
   return rows;
 }
 
+const FEES: Sought = { cols: [column('fee', 'الرسوم', 'Fee', 'fees, charge, charges, commission, رسم, عمولة, عمولات')] };
+
+/** The rows with amounts after their fees, if only these change the balance: -300.00 with a fee of 1.50 takes 301.50 from it. */
+function withFees(rows: Rows): Rows {
+  const { hdr, titles, map, agreeing } = bDetect(rows);
+  const { amount = -1, balance = -1 } = map;
+  const { fee = -1 } = columnsIn(
+    titles.map((title) => titleOf(title)),
+    FEES,
+  );
+  if (Math.min(amount, balance, fee) < 0) return rows;
+  const decimalCommas = hasDecimalCommas(rows.slice(hdr + 1).flatMap((row) => [row[amount], row[fee], row[balance]]));
+  const reduced = rows.map((row, at) => {
+    const [whole, charged] = [amount, fee].map((column) => writtenAmount(row[column], decimalCommas));
+    return at > hdr && charged && typeof whole === 'number' ? row.with(amount, r2(whole - Math.abs(charged))) : row;
+  });
+  return bDetect(reduced).agreeing > agreeing ? reduced : rows;
+}
+
 /** A table of a file. */
 export interface StatementSheet {
   name: string;
@@ -508,7 +528,7 @@ export interface StatementSheet {
 /** The tables of a file, without blank rows: that with the most columns of a statement, or the longest, and others that have lines. */
 export function statementSheets(sheets: readonly FileSheet[]): StatementSheet[] {
   const tables = sheets.map(({ name, rows: all }) => {
-    const rows = withOverdrafts(withDashedDays(all.filter((row) => row.length)));
+    const rows = withFees(withOverdrafts(withDashedDays(all.filter((row) => row.length))));
     const { hdr, map } = bDetect(rows);
     const days = [map.date, map.value].filter((at) => at !== undefined);
     const columns = Object.values(map).filter((at) => at !== undefined).length;
