@@ -279,7 +279,9 @@ function bSuggest(
     fromNameOrAmount(text, amount, side) ??
     (received ? undefined : fromNarrative(text, amount));
   if (!suggestion) return undefined;
-  const open = side.byParty.get(suggestion.ct ?? '') ?? [];
+  const isNamed = ({ document }: OpenDocument): boolean => documents.includes(document);
+  const own = side.byParty.get(suggestion.ct ?? '') ?? [];
+  const open = [...own.filter(isNamed), ...own.filter((document) => !isNamed(document))];
   const settling = bWithDocs(suggestion, line, open);
   if (unsure.has(line.id)) settling.conf = Math.min(UNSURE, settling.conf ?? 0);
   // The next lines find what this one leaves.

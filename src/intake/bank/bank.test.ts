@@ -235,6 +235,15 @@ describe('suggestions', () => {
     expect(suggested(-200, 'N-44170')).toBeNull();
   });
 
+  test('all invoices that a text names are paid before older ones', () => {
+    const [first, second, third] = [1000, 800, 600].map((amount, at) => invoice(amount, 'smile', `2026-06-0${at + 1}`));
+    expect(suggested(1500, `TRF ${sale(third)?.no} ${sale(second)?.no}`)?.alloc).toEqual([
+      { doc: second, amt: 800 },
+      { doc: third, amt: 600 },
+      { doc: first, amt: 100 },
+    ]);
+  });
+
   // The supplier has three words in one language, one of which does not count.
   test.each<[amount: number, narrative: string, party: string | undefined, confidence: number | undefined]>([
     [400, 'TRF IN EAST SMILE CLINICS', 'smile', 0.9],
