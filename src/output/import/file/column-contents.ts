@@ -19,9 +19,14 @@ export interface Content {
 /** How many rows tell what a column holds. */
 const SAMPLE = 200;
 
+/** The currencies of the region and its trade, the most likely first: some share a name or a sign. */
+export const CURRENCIES: readonly string[] = 'USD EUR GBP SAR AED EGP KWD QAR BHD OMR JOD CNY INR TRY JPY CHF'.split(' ');
+
 /** A figure may have a currency or a unit beside it. Letters without a space are those of a code, unless they are a currency. */
-const FIGURE =
-  /^[-+(]?(?:[\p{L}.]{1,5}\s+|SAR|AED|KWD|BHD|QAR|OMR|EGP|JOD|USD|EUR|GBP|ر\.س\.?)?[^\p{L}\d]*\d[\d\s.,٬٫،]*(?:[^\d]{0,8}|\/\d\d)$/u;
+const FIGURE = new RegExp(
+  `^[-+(]?(?:[\\p{L}.]{1,5}\\s+|${CURRENCIES.join('|')}|ر\\.س\\.?)?[^\\p{L}\\d]*\\d[\\d\\s.,٬٫،]*(?:[^\\d]{0,8}|/\\d\\d)$`,
+  'u',
+);
 const dayIn = (cell: CellContent): string | null => bDate(cell) ?? bDate(cell, 'mdy');
 /** Days that can't be read, such as those of the Hijri calendar. */
 const OTHER_DAY = /^\s*\d{1,4}([-/.])\d\d?\1\d{2,4}\b.{0,20}$/;

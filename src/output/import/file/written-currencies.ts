@@ -1,11 +1,9 @@
 import { fail } from '../../../kernel/texts.ts';
 import { fxRate } from '../../../ledger/documents/exchange.ts';
 import { cur } from '../../../shell/cells.ts';
+import { CURRENCIES } from './column-contents.ts';
 import { wordsOf } from './import-columns.ts';
 import type { FileRow } from './import-rows.ts';
-
-/** The currencies of the region and its trade; the first that is called so counts. */
-const KNOWN = ['USD', 'EUR', 'GBP', 'SAR', 'AED', 'EGP', 'KWD', 'QAR', 'BHD', 'OMR', 'JOD', 'CNY', 'INR', 'TRY', 'JPY', 'CHF'];
 
 const names = new Map<string, readonly string[]>();
 
@@ -27,11 +25,11 @@ export function currencyCalled(text: string): string | undefined {
   if (!text) return cur();
   if (/^[a-z]{3}$/i.test(text)) return text.toUpperCase();
   const words = ` ${wordsOf(text)} `;
-  return [cur(), ...KNOWN].find((code) => wordsFor(code).some((name) => ` ${name} `.includes(words)));
+  return [cur(), ...CURRENCIES].find((code) => wordsFor(code).some((name) => ` ${name} `.includes(words)));
 }
 
 /** Whether a text can only be a currency. Other words have three letters, too. */
-export const isCurrency = (text: string): boolean => !!text && KNOWN.includes(currencyCalled(text) ?? '');
+export const isCurrency = (text: string): boolean => !!text && CURRENCIES.includes(currencyCalled(text) ?? '');
 
 /** The currency that is written beside a figure: "KWD 115", "115 د.ك". */
 export function currencyBeside(figure: string): string {
