@@ -4,7 +4,13 @@ import { todayISO } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import { type ColumnMap, type ImportColumn, wordsOf } from '../../output/import/file/import-columns.ts';
 import { type FileRow, tableRows } from '../../output/import/file/import-rows.ts';
-import { type Unclear, writtenStyle } from '../../output/import/file/written-style.ts';
+import {
+  type FileStyle,
+  type ReadTable,
+  type Unclear,
+  type WrittenStyle,
+  writtenStyle,
+} from '../../output/import/file/written-style.ts';
 import { bDate, bNorm, type DateOrder, MONTHS, orderOfRun } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
@@ -165,78 +171,105 @@ function withoutFooters(lines: readonly MarkedLine[], stated: readonly number[])
   return ways[agreeing.indexOf(Math.max(...agreeing))] ?? dated;
 }
 
-/** The lines of a statement, oldest first. Rows without a date or an amount are titles, totals and further texts of a line. */
-export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<StatementAnswers, 'columns'> = {}): StatementLines {
-  if (!isUsable(map)) return { lines: [], order: answers.order, owed: false, unclear: {}, isOpen: false };
-  const columns = Object.fromEntries(Object.entries(map).filter(([, at]) => at !== undefined)) as ColumnMap;
-  const dayIn = (row: Rows[number]): CellContent | undefined => row[map.date ?? -1];
+/** How a statement writes its days and figures. */
+function styleOf(table: ReadTable, answers: WrittenStyle): FileStyle {
+  const { rows, hdr } = table;
+  const { date = -1 } = table.map;
   const headings = rows
-    .filter((row, at) => at <= hdr || !textIn(dayIn(row)))
+    .filter((row, at) => at <= hdr || !textIn(row[date]))
     .flat()
     .join(' ');
-  const table = { rows, hdr, map: columns, cols: COLUMNS };
   const { unclear, ...written } = completed(writtenStyle({ ...table, headings, until: todayISO(), written: answers }));
-  const { decimalCommas, order = orderOfRun(rows.slice(hdr + 1).map(dayIn)) } = written;
-  const style = { ...(decimalCommas !== undefined && { decimalCommas }), ...(order && { order }) };
+  const { decimalCommas, order = orderOfRun(rows.slice(hdr + 1).map((row) => row[date])) } = written;
+  return { unclear, ...(decimalCommas !== undefined && { decimalCommas }), ...(order && { order }) };
+}
 
-  const texts = [map.desc, map.more].filter((at) => at !== undefined).sort((a, b) => a - b);
+/** Whether a row only states a balance. A payment for an earlier balance stands among others, and changes that of the account. */
+function isStated(row: FileRow, desc: string, last: MarkedLine | undefined, { rows, map }: ReadTable): boolean {
+  const words = wordsOf(desc)
+    .replace(/[^\p{L}\d]+/gu, ' ')
+    .trim();
+  if (!BALANCE.test(words)) return false;
+  const { date = -1 } = map;
+  const isAmong = last && rows.slice(row.i).some((below) => textIn(below[date]));
+  const [bal, ...amounts] = ['balance', 'debit', 'credit', 'amount'].map((key) => row.amount(key));
+  return !isAmong || (typeof bal === 'number' && [last?.bal, ...amounts].includes(bal));
+}
+
+/** What a row adds to the account or takes from it; nothing for balances and totals. `last` is the line above. */
+function changeIn(
+  row: FileRow,
+  desc: string,
+  last: MarkedLine | undefined,
+  table: ReadTable,
+  out: string | undefined,
+): ReturnType<typeof amountIn> {
+  const { side = -1 } = table.map;
+  const change = isStated(row, desc, last, table) ? undefined : amountIn(row, textIn(row.cells[side]), out);
+  // "Total salaries" may be what was paid: then it changes the balance.
+  const isPaid = row.none === 'total' && last && change && agreementOf([last, { ...change, bal: row.amount('balance') }]);
+  return row.none && !isPaid ? undefined : change;
+}
+
+/** The day of a line, which some banks write only once. The balance then closes the day. */
+function dayOf(row: FileRow, amt: number, above: MarkedLine | undefined): { date: string | undefined; isUndated: boolean } {
+  const bal = row.amount('balance');
+  const isUndated = !!above && (above.bal === null || (bal === null && !above.isUndated));
+  const isSameDay = isUndated || (!!above && isNext(above, { amt, bal }));
+  return { date: isSameDay ? above?.date : row.date('date'), isUndated };
+}
+
+/** The lines of a table by their rows. Rows without a date or an amount are titles, totals and further texts of a line. */
+function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined): Map<Rows[number], MarkedLine> {
+  const { date: dayAt = -1, desc: descAt, more, ref = -1 } = table.map;
+  const texts = [descAt, more].filter((at) => at !== undefined).sort((a, b) => a - b);
   const read = new Map<Rows[number], MarkedLine>();
   let last: MarkedLine | undefined;
-  // A payment may be for an earlier balance: it stands among others, and changes that of the account.
-  const isStated = (row: FileRow, desc: string): boolean => {
-    if (
-      !BALANCE.test(
-        wordsOf(desc)
-          .replace(/[^\p{L}\d]+/gu, ' ')
-          .trim(),
-      )
-    )
-      return false;
-    const isAmong = last && rows.slice(row.i).some((below) => textIn(dayIn(below)));
-    const [bal, ...amounts] = ['balance', 'debit', 'credit', 'amount'].map((key) => row.amount(key));
-    return !isAmong || (typeof bal === 'number' && [last?.bal, ...amounts].includes(bal));
-  };
   for (const row of completed(tableRows(table, style))) {
     const { cells } = row;
     const desc = [...new Set(texts.map((at) => lineText(cells[at], 300)))].filter(Boolean).join(' ');
-    const bal = row.amount('balance');
-    const figure = isStated(row, desc) ? undefined : amountIn(row, textIn(cells[map.side ?? -1]), answers.out);
-    // "Total salaries" may be what was paid: then it changes the balance.
-    const isNone = row.none && !(row.none === 'total' && last && figure && agreementOf([last, { ...figure, bal }]));
-    const amount = isNone ? undefined : figure;
-    // Some banks write a day only once.
-    const above = amount && !textIn(dayIn(cells)) ? last : undefined;
-    // The balance closes the day.
-    const isUndated = !!above && (above.bal === null || (bal === null && !above.isUndated));
-    const isSameDay = isUndated || (!!above && !!amount && isNext(above, { ...amount, bal }));
-    const date = isSameDay ? above?.date : row.date('date');
-    if (date && amount) {
+    const change = changeIn(row, desc, last, table, out);
+    const day = change && dayOf(row, change.amt, textIn(cells[dayAt]) ? undefined : last);
+    if (change && day?.date) {
       const value = row.date('value');
       last = {
-        date,
+        date: day.date,
         desc,
-        ref: lineText(cells[map.ref ?? -1], 60),
-        bal,
-        ...amount,
+        ref: lineText(cells[ref], 60),
+        bal: row.amount('balance'),
+        ...change,
         ...(value && { value }),
-        ...(isUndated && { isUndated }),
+        ...(day.isUndated && { isUndated: true }),
       };
       read.set(cells, last);
     } else if (row.none === 'total') last = undefined;
     else if (last && desc && cells.every((cell, at) => texts.includes(at) || !textIn(cell)))
       last.desc = `${last.desc} ${desc}`.trim().slice(0, 300);
   }
-  const isDebt = rows
-    .slice(0, hdr + 1)
-    .map((row) => row.map(wordsOf).join('\n'))
-    .some((text) => DEBT.test(text) && !NO_DEBT.test(text));
-  const figuresElsewhere = (): number[] =>
-    rows.flatMap((row) => (read.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
-  const lines = withoutFooters([...read.values()], figuresElsewhere());
-  const kept = new Set(lines);
-  for (const [row, line] of read) if (!kept.has(line)) read.delete(row);
-  const stated = figuresElsewhere();
-  const { sorted, owed, unclear: signs } = signLines(lines, stated, isDebt, answers);
+  return read;
+}
+
+/** Whether the headings are those of a card or a loan. */
+const isOfDebt = (headings: Rows): boolean =>
+  headings.map((row) => row.map(wordsOf).join('\n')).some((text) => DEBT.test(text) && !NO_DEBT.test(text));
+
+/** The lines of a statement, oldest first. */
+export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<StatementAnswers, 'columns'> = {}): StatementLines {
+  if (!isUsable(map)) return { lines: [], order: answers.order, owed: false, unclear: {}, isOpen: false };
+  const columns = Object.fromEntries(Object.entries(map).filter(([, at]) => at !== undefined)) as ColumnMap;
+  const table = { rows, hdr, map: columns, cols: COLUMNS };
+  const { unclear, ...style } = styleOf(table, answers);
+  const { order, decimalCommas } = style;
+  const read = linesIn(table, style, answers.out);
+
+  /** The figures of the rows that aren't among these lines. */
+  const figuresBeside = (lines: readonly MarkedLine[]): number[] => {
+    const own = new Set<MarkedLine | undefined>(lines);
+    return rows.flatMap((row) => (own.has(read.get(row)) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
+  };
+  const all = [...read.values()];
+  const lines = withoutFooters(all, figuresBeside(all));
+  const { sorted, owed, unclear: signs } = signLines(lines, figuresBeside(lines), isOfDebt(rows.slice(0, hdr + 1)), answers);
   return {
     lines: sorted.map(({ mark: _, isSure: __, word: ___, isUndated: ____, ...line }) => line),
     order,
