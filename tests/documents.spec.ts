@@ -391,6 +391,43 @@ test('a payment in advance pays its part of an invoice; only the rest is asked f
   await expect(button(page, 'Record payment')).toHaveCount(0);
 });
 
+test('an advance in euros pays an invoice at the rate of its own day; only the rest is collected', async ({ page }) => {
+  await openBooks(page, 'sales', {
+    change(d) {
+      books(d);
+      const past = [{ date: '2026-05-10', rate: 4.05 }];
+      d.settings.fx = { at: '2026-06-10', list: [{ code: 'EUR', ar: 'يورو', en: 'Euro', rate: 4.15, on: true, past }] };
+      setS(d);
+      const line = { desc: 'x', qty: 1, price: 41_500, disc: 0, tax: 'Z', acc: '4104' };
+      const fc = { cur: 'EUR', rate: 4.15, lines: [{ ...line, price: 10_000 }] };
+      for (const [ct, amount] of [['c1', 40_500] as const, ['c2', 12_150] as const]) {
+        postVoucher({ kind: 'rcpt', date: '2026-05-10', method: '1102', ct, amount });
+        issueSale(saveSale({ ct, date: '2026-06-10', lines: [line], fc }).id);
+      }
+    },
+  });
+  const dialog = page.getByRole('dialog');
+  await page.getByRole('row', { name: 'INV-00001' }).click();
+  await button(page, 'Set it against this document').click();
+  await expect(dialog).toContainText('Exchange difference 1,000.00');
+  await expect(dialog).not.toContainText('Outstanding');
+  await button(page, 'Take back').click();
+  await expect(dialog).toContainText('Outstanding10,000.00 EUR');
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('row', { name: 'INV-00002' }).click();
+  await button(page, 'Collect in EUR').click();
+  await expect(page.locator('#fs_amt')).toHaveValue('7000');
+
+  // Rates that are saved unchanged are still known for the earlier day.
+  await page.goto('/local.html#setup');
+  await button(page, 'Currencies').click();
+  await button(page, 'Save').click();
+  await expect
+    .poll(async () => (await stored(page)).settings.fx?.list[0]?.past?.map(({ date }) => date))
+    .toEqual(['2026-05-10', '2026-06-10']);
+});
+
 test("a journal draft keeps fields that the editor doesn't show, and approval posts it", async ({ page }) => {
   const line = { dr: 0, cr: 0, proj: '', ct: '', note: '' };
   await openBooks(page, 'journal', {

@@ -207,6 +207,8 @@ export const offset = formOf<Offset>()({
   from: text,
   doc: text,
   amt: notNegative,
+  fxAdj: maybe.amount,
+  je: maybe.text,
   with: maybe.text,
   until: maybe.day,
 });

@@ -1,9 +1,11 @@
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
+import { fail } from '../../src/kernel/texts.ts';
 import { mostCents } from '../../src/ledger/documents/credited-lines.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { halfUnit } from '../../src/ledger/money.ts';
 import { collectionOf, gateOf, isPosted } from '../../src/ledger/posting/collections.ts';
-import type { JournalEntry, Sale, SaleLine } from '../../src/ledger/records.ts';
+import type { JournalEntry, Offset, Sale, SaleLine } from '../../src/ledger/records.ts';
+import { mayDiffer, UNEXPLAINED } from '../../src/tenancy/approvals/needed-approval.rules.ts';
 import { badRequest, notYours } from '../refusals.ts';
 import { approvalOf } from './approval-checks.ts';
 import { type Check, ungatedOwners } from './check.ts';
@@ -31,6 +33,11 @@ export const checkCents: Check = ({ list, after }) => {
   const isRounding = (line: SaleLine): boolean =>
     kind === 'cn' && Object.values(line.cents ?? {}).every((amount) => Math.abs(amount) <= 2 * mostCents([line]) + halfUnit());
   if (lines.some((line) => line.cents && !isRounding(line))) throw badRequest();
+};
+
+/** What was on account settles documents in other currencies at the saved rates. */
+export const checkDifference: Check = ({ list, before, after }, { booksAfter, writer }) => {
+  if (list === 'offsets' && !before && !mayDiffer(after as unknown as Offset, booksAfter, writer)) fail(...UNEXPLAINED);
 };
 
 /** Who could post a bill can also move its due date afterwards. */

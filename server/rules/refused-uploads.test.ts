@@ -21,6 +21,7 @@ import { ensureAllEmpAccounts } from '../../src/ledger/chart.ts';
 import { addDays } from '../../src/ledger/dates.ts';
 import { approveBill, moveDue, saveBill } from '../../src/ledger/documents/bills.ts';
 import { fxEnsureAcc } from '../../src/ledger/documents/exchange.ts';
+import { setAgainst as settleFromAccount, takeBack } from '../../src/ledger/documents/offsets.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { acc, openBooks, role } from '../../src/ledger/lookups.ts';
@@ -1081,6 +1082,25 @@ test('a sound sale at the till takes the right to create it, and no more', async
   const page = await open('sales');
   page.work(() => sellAtTill());
   expect([await page.send(), page.refused]).toEqual([[200], []]);
+});
+
+test('who may use an advance in euros posts the exchange difference that the saved rates explain, and no other', async () => {
+  await does('admin', () => {
+    const past = [{ date: '2026-06-01', rate: 4.05 }];
+    S.settings.fx = { at: date, list: [{ code: 'EUR', ar: 'يورو', en: 'Euro', rate: 4.15, on: true, past }] };
+    S.contacts.push({ id: 'abroad', kind: 'customer', code: 'C-903', ar: 'عميل', en: 'Abroad' } as Contact);
+    receipt(405, { ct: 'abroad', date: '2026-06-01' });
+    const lines = [{ desc: 'x', qty: 1, price: 415, tax: 'Z', acc: '4101' }];
+    const fc = { cur: 'EUR', rate: 4.15, lines: [{ desc: 'x', qty: 1, price: 100, tax: 'Z', acc: '4101' }] };
+    issueSale(saveSale({ kind: 'inv', ct: 'abroad', date, lines, fc }).id);
+  });
+  const settle = (amt: number) => () => settleFromAccount('abroad', [{ doc: S.sales.at(-1)?.id ?? '', amt }], true);
+  const page = await open('sales');
+  page.work(settle(300));
+  expect((await page.send())[1]).toContain("The saved exchange rates don't explain this difference");
+  await does('sales', settle(415));
+  await does('sales', () => takeBack(S.offsets.at(-1)?.id ?? ''));
+  await does('accountant', settle(300));
 });
 
 test('a freeze moves the renewal by as many days, also when that goes up later', async () => {

@@ -13,7 +13,7 @@ import { checkMembership } from './club-checks.ts';
 import { checkCancelDay, checkLock, checkOffset, lowestLock } from './day-checks.ts';
 import { checkEntry, checkMarks, checkOpening } from './entry-checks.ts';
 import { checkId, checkNumber } from './number-checks.ts';
-import { checkCents, checkDocument, checkDue, checkPosting, checkProgress } from './posting-checks.ts';
+import { checkCents, checkDifference, checkDocument, checkDue, checkPosting, checkProgress } from './posting-checks.ts';
 import { rightsOf, uncovered, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
 import { checkSettlement } from './settlement-checks.ts';
@@ -58,6 +58,7 @@ const CHECKS: readonly Check[] = [
   checkReturned,
   checkCancelDay,
   checkOffset,
+  checkDifference,
   checkRequest,
   checkApprover,
   guardRecord,

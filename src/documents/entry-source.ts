@@ -18,6 +18,7 @@ export const SRC: Record<string, EntrySourceInfo> = {
   sale: { ar: 'مبيعات', en: 'Sales', open: ['saleview', ...DOCUMENT], find: sale },
   bill: { ar: 'مشتريات', en: 'Purchases', open: ['billview', ...DOCUMENT], find: bill },
   voucher: { ar: 'سندات', en: 'Vouchers', open: ['vview', 'فتح السند', 'Open voucher'], find: voucher },
+  offset: { ar: 'فروق عملة', en: 'Exchange differences' },
   stock: { ar: 'مخزون', en: 'Inventory', open: ['sdview', ...DOCUMENT], find: stockDoc },
   asset: { ar: 'أصول', en: 'Assets', open: ASSET, find: asset },
   dep: { ar: 'إهلاك', en: 'Depreciation' },

@@ -1,14 +1,17 @@
 import { type Html, html } from '../kernel/html.ts';
-import { L } from '../kernel/texts.ts';
+import { fail, L } from '../kernel/texts.ts';
 import { accountOf, openPartOf } from '../ledger/balances/party-accounts.ts';
+import { type OpenDocument, wholeBalances } from '../ledger/documents/allocation.ts';
 import { creditsOf, setAgainst, spread, takeBack } from '../ledger/documents/offsets.ts';
-import { contact } from '../ledger/lookups.ts';
-import { halfUnit, sum } from '../ledger/money.ts';
-import type { Bill, Sale } from '../ledger/records.ts';
+import { bill, contact, openBooks, sale } from '../ledger/lookups.ts';
+import { halfUnit, r2, sum } from '../ledger/money.ts';
+import type { Bill, Sale, VoucherAlloc } from '../ledger/records.ts';
 import { M } from '../shell/cells.ts';
 import { refresh } from '../shell/frame.ts';
 import { guard } from '../shell/guard.ts';
 import { ACT, type ActionRight, act, idOf } from '../shell/registries.ts';
+import { poster } from '../tenancy/approvals/approvals.ts';
+import { mayDiffer, UNEXPLAINED } from '../tenancy/approvals/needed-approval.rules.ts';
 
 /** What a customer or supplier has on account, on the view of an invoice or a bill that it can pay. */
 
@@ -34,14 +37,38 @@ export function onAccountNote(document: Readonly<Sale | Bill>): Html | false {
       <button class="btn sm" data-a="useaccount" data-id="${id}" data-ct="${ct}">
         ${L('اخصمه من هذه الفاتورة', 'Set it against this document')}
       </button>
+      ${
+        canPayInFull(available, open) &&
+        html`
+          <button class="btn sm" data-a="useaccount" data-id="${id}" data-ct="${ct}" data-v="full">
+            ${L('سدّدها كاملة مع فرق عملة', 'Settle it in full with an exchange difference')}
+          </button>
+        `
+      }
     </div>
   `;
 }
 
-function useAccount(id: string, ct = ''): void {
-  const available = sum(creditsOf(ct), ({ amount }) => amount);
+/** Sets amounts on account against documents, if the user may post the exchange differences. */
+export function useCredits(ct: string, parts: readonly VoucherAlloc[], inFull = false): void {
+  const offsets = setAgainst(ct, parts, inFull);
+  if (!offsets.every((offset) => mayDiffer(offset, openBooks, poster()))) fail(...UNEXPLAINED);
+}
+
+function useAccount({ id, ct }: Readonly<Sale | Bill>, inFull: boolean): void {
   const open = accountOf(ct).documents.filter(({ document }) => document.id === id);
-  setAgainst(ct, spread(available, open));
+  const whole = open.map(({ balance }) => ({ doc: id, amt: balance }));
+  useCredits(ct, inFull ? whole : spread(creditsOf(ct), open), inFull);
+}
+
+/**
+ * Whether exchange rates can be why the amounts on account are more or less than the balance of a document: then the accountant
+ * may know that they have paid it in full.
+ */
+function canPayInFull(available: number, open: OpenDocument): boolean {
+  const parts = spread(creditsOf(open.document.ct), [open]);
+  const isEven = parts.some(({ amt, fxAdj }) => amt === open.balance && r2(amt - fxAdj) === available);
+  return !isEven && !!wholeBalances(available, parts, [open]);
 }
 
 /** Makes the change, and shows the changed document. */
@@ -63,7 +90,10 @@ export function install(): void {
       changed(
         button,
         idOf(button),
-        () => useAccount(idOf(button), button.dataset['ct']),
+        () => {
+          const document = sale(idOf(button)) ?? bill(idOf(button));
+          if (document) useAccount(document, button.dataset['v'] === 'full');
+        },
         L('خُصم من الحساب', 'Paid from the account'),
       ),
     takeback: (button) =>

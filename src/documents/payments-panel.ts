@@ -13,6 +13,11 @@ const takeBackButton = ({ id, ct, doc }: Readonly<Offset>): Html => html`
   </button>
 `;
 
+const offsetAmount = ({ amt, fxAdj = 0 }: Readonly<Offset>): Html => html`
+  ${M(amt)}
+  ${fxAdj !== 0 && html`<span class="s">${L('فرق عملة ', 'Exchange difference ')}${M(Math.abs(fxAdj))}</span>`}
+`;
+
 /** What was on account and was set against the document. */
 const offsetTable = (offsets: readonly Readonly<Offset>[]): Html =>
   tbl(
@@ -22,7 +27,7 @@ const offsetTable = (offsets: readonly Readonly<Offset>[]): Html =>
         f: ({ from }) => html`<span class="num code">${sourceNo(from)}</span>`,
       },
       { h: L('التاريخ', 'Date'), f: ({ date }) => D(date) },
-      { h: L('المبلغ', 'Amount'), n: true, f: ({ amt }) => M(amt) },
+      { h: L('المبلغ', 'Amount'), n: true, f: offsetAmount },
       { h: '', f: takeBackButton },
     ],
     offsets,

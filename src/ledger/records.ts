@@ -604,7 +604,7 @@ export interface Voucher {
 
 /**
  * An amount on the account of a customer or a supplier, such as a payment in advance, that was set against an invoice or a
- * bill. It has no entry, as the balance of the party stays the same.
+ * bill. The balance of the party stays the same, except for an exchange difference: only that has an entry.
  */
 export interface Offset {
   id: string;
@@ -615,7 +615,12 @@ export interface Offset {
   /** The receipt, the payment or the manual entry with which the amount came on account. */
   from: string;
   doc: string;
+  /** What it takes off the balance of the document. */
   amt: number;
+  /** The exchange difference: this amount less what it uses of the amount on account. */
+  fxAdj?: number;
+  /** The entry of the difference. */
+  je?: string;
   /** The first of several amounts that were set against documents in one step: they are saved together or not at all. */
   with?: string;
   /** The day on which the amount went back to the account. */

@@ -8,7 +8,7 @@ import { advancesOn } from '../ledger/balances/advances.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
 import { applyInOrder, openDocuments } from '../ledger/documents/allocation.ts';
 import { approveBill, saveBill, voidBill } from '../ledger/documents/bills.ts';
-import { setAgainst, spread, takeBack } from '../ledger/documents/offsets.ts';
+import { creditsOf, setAgainst, spread, takeBack } from '../ledger/documents/offsets.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../ledger/documents/vouchers.ts';
 import { role } from '../ledger/lookups.ts';
@@ -48,7 +48,7 @@ function work(random: () => number): () => unknown {
     () => issueSale(saveSale({ ...newCreditNoteFrom(pick(S.sales)?.id ?? ''), date }).id),
     () => voidBill(pick(S.bills)?.id ?? ''),
     () => cancelVoucher(pick(S.vouchers)?.id ?? ''),
-    () => setAgainst(ct, spread(amount, open())),
+    () => setAgainst(ct, spread(creditsOf(ct), open())),
     () => takeBack(pick(S.offsets)?.id ?? ''),
     deposit,
     () => reverseEntry(pick(S.entries.filter(({ opening }) => opening))?.id ?? '', date),

@@ -120,7 +120,8 @@ function saveCurrencies(): void {
     const at = S.settings.fx?.at;
     for (const currency of list) {
       const { rate = 0, past = [] } = saved.find(({ code }) => code === currency.code) ?? {};
-      if (rate && rate !== currency.rate && at && at !== today) currency.past = [...past, { date: at, rate }];
+      // Also a rate that stays the same: it is known to have held on both days.
+      if (rate && at && at !== today) currency.past = [...past, { date: at, rate }];
     }
     keep(S.settings).fx = { list, at: today };
     if (fxOn()) fxEnsureAcc();

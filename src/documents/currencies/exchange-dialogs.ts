@@ -3,7 +3,6 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { UI } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
-import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import {
   checkSettlement,
@@ -20,6 +19,7 @@ import {
   type Settlement,
   settlementOf,
 } from '../../ledger/documents/exchange.ts';
+import { leftOf } from '../../ledger/documents/offsets.ts';
 import { balanceOf, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { bill, contact, openBooks, role, sale } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, sum } from '../../ledger/money.ts';
@@ -92,7 +92,7 @@ function drawCalculation(): void {
 
 function settlementFields({ document, balance, rate, receipt }: OpenDocument): Html {
   const { cur: code } = document.fc;
-  const amount = inp('fs_amt', foreignBalance(document, owedOn(document) || balance), { type: 'number', on: 'fscalc' });
+  const amount = inp('fs_amt', foreignBalance(document, leftOf(document) || balance), { type: 'number', on: 'fscalc' });
   const dayRate = inp('fs_rate', fxRate(code) || rate, { type: 'number', on: 'fscalc', follows: true });
   return html`
     <div class="fgrid">

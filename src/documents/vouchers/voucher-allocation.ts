@@ -45,8 +45,8 @@ const allOpen = (): OpenDocument[] => openDocuments(DOC?.ct ?? '', DOC?.kind as 
 /** What the amount on account pays, if it is used. */
 export function creditParts(open = allOpen()): VoucherAlloc[] {
   if (!DOC?.usesCredit) return [];
-  const { credit = 0, creditFor } = DOC;
-  return spread(credit, creditFor ? open.filter(({ document }) => document.id === creditFor) : open);
+  const { ct = '', creditFor } = DOC;
+  return spread(creditsOf(ct), creditFor ? open.filter(({ document }) => document.id === creditFor) : open);
 }
 
 /** The open documents with the balances that the amount on account leaves for the voucher. */

@@ -2,10 +2,10 @@ import { type Html, html } from '../../kernel/html.ts';
 import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { setAgainst } from '../../ledger/documents/offsets.ts';
+import { creditsOf, spread } from '../../ledger/documents/offsets.ts';
 import { balanceOf, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { acc, bill, contact, employee, project, role, sale, voucher } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import type { Voucher, VoucherLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -14,6 +14,7 @@ import { OPT, recordSel } from '../../shell/options.ts';
 import { seg } from '../../shell/tables/filters.ts';
 import { correctVoucher, gate } from '../../tenancy/approvals/approvals.ts';
 import { partyChoice } from '../first-party.ts';
+import { useCredits } from '../on-account.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';
 import { allocHTML, allocOf, amountTyped, creditOn, creditParts, differenceNow, sharedBy } from './voucher-allocation.ts';
 import { linesAmount, vLinesHTML, vlSync } from './voucher-lines.ts';
@@ -231,7 +232,7 @@ export function saveEdited(): void {
   const [first] = credited;
   if (first && !vn('v_amt')) {
     const pay = () => {
-      setAgainst(v('v_ct'), credited);
+      useCredits(v('v_ct'), credited);
       return { id: first.doc };
     };
     finishEditor(isReceipt(kind) ? 'sale' : 'bill', pay, L('خُصم المبلغ من الحساب', 'Paid from the account'));
@@ -242,7 +243,7 @@ export function saveEdited(): void {
     const input = editedVoucher();
     const description = `${voucherName(input.kind)} · ${vPayee(input)}`;
     if (editId) return correctVoucher(editId, input, `${L('تعديل ', 'Edit of ')}${description}`);
-    if (first) setAgainst(v('v_ct'), credited);
+    if (first) useCredits(v('v_ct'), credited);
     return gate('vouchers', input, description, () => postVoucher(input), 'vagain');
   };
   finishEditor('voucher', save, editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'));
@@ -278,7 +279,8 @@ function paymentSeed(receipt: boolean, id: string | undefined): Partial<EditedDo
   if (!document) return {};
   const balance = balanceOf(document);
   const credit = creditOn(document.ct);
-  const left = r2(Math.max(0, balance - credit));
+  const paid = spread(creditsOf(document.ct), [{ document, balance }]);
+  const left = r2(balance - sum(paid, ({ amt }) => amt));
   return {
     amount: left,
     alloc: left ? { [document.id]: String(left) } : {},

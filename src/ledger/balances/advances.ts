@@ -3,7 +3,7 @@ import type { Named } from '../../kernel/texts.ts';
 import { addDays } from '../dates.ts';
 import { acc, openBooks, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
-import { creditedBy, isInForce, offsetsFrom } from '../posting/on-account.ts';
+import { creditedBy, isInForce, offsetsFrom, usedBy } from '../posting/on-account.ts';
 import { type BalanceMap, partyTotals, rollUp } from './balances.ts';
 import { add, openingEntries, type Totals } from './journal.ts';
 import { onAccountOn } from './party-accounts.ts';
@@ -42,7 +42,7 @@ function depositsOn(date: string, balanceOf: (ct: string) => number, isApart: bo
   for (const entry of openingEntries()) {
     if (entry.deposit !== isApart || entry.date > date || (reversedOn(entry.id) ?? AFTER_ALL) <= date) continue;
     const ct = entry.lines.find((line) => line.ct)?.ct ?? '';
-    const used = sum(offsetsFrom(S.offsets, entry.id), (offset) => isInForce(offset, date) && offset.amt);
+    const used = sum(offsetsFrom(S.offsets, entry.id), (offset) => isInForce(offset, date) && usedBy(offset));
     left.set(ct, r2((left.get(ct) ?? 0) + creditedBy(entry, ct, openBooks) - used));
   }
   // A deposit may have been paid back, too.

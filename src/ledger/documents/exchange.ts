@@ -10,7 +10,7 @@ import { acc, bill, openBooks, role, sale } from '../lookups.ts';
 import { halfUnit, r2, r4, roundTo, smallestUnit, sum } from '../money.ts';
 import { type CountedLine, docTotals } from '../posting/lines.ts';
 import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
-import type { Bill, DocCurrency, JournalEntry, JournalLine, LineInput, Sale, VoucherAlloc } from '../records.ts';
+import type { Bill, DocCurrency, JournalEntry, JournalLine, LineInput, Offset, Sale, VoucherAlloc } from '../records.ts';
 import { openAccount } from '../role-account.ts';
 import { mostCents } from './credited-lines.ts';
 import { appliedTo, paymentsOf } from './settled.ts';
@@ -27,7 +27,7 @@ export interface Currency {
   en: string;
   rate: number;
   on: boolean;
-  /** Earlier rates, each with the last day on which it was saved. */
+  /** Earlier rates, each with a day on which it was saved. */
   past?: { date: string; rate: number }[];
 }
 
@@ -56,6 +56,16 @@ export function fxRate(code: string, date = ''): number {
   const latest = { date: S.settings.fx?.at || date, rate };
   const distance = (saved: { date: string }): number => Math.abs(daysBetween(saved.date, date));
   return past.reduce((nearest, saved) => (distance(saved) < distance(nearest) ? saved : nearest), latest).rate;
+}
+
+/** Rates that were saved more days before or after a date don't tell that of the date. */
+const NEAR = 31;
+
+/** Whether the rate of a currency was saved near a date. */
+export function isRateKnown(code: string, date: string): boolean {
+  const { past = [] } = fxList().find((currency) => currency.code === code) ?? {};
+  const days = [S.settings.fx?.at, ...past.map((saved) => saved.date)];
+  return days.some((day) => !!day && Math.abs(daysBetween(day, date)) <= NEAR);
 }
 
 /**
@@ -158,6 +168,19 @@ export const worthOf = (part: number, document: WithCurrency, date: string): num
 /** Rates of banks, and saved ones that are some days old, are up to one percent off. */
 export const MARGIN = 0.01;
 
+/** Whether money settles what it has cleared in full: it is worth that at the rate of the document, of its day, or of one between. */
+const isWhole = (money: number, cleared: number, worth: number, rounding = 0): boolean =>
+  money >= Math.min(cleared, worth) * (1 - MARGIN) - rounding && money <= Math.max(cleared, worth) * (1 + MARGIN) + rounding;
+
+/** Whether the saved rates explain the exchange difference of an amount on account. */
+export function isExplained({ kind, from, doc, amt, fxAdj = 0 }: Readonly<Offset>, books: Books): boolean {
+  if (!fxAdj) return true;
+  const { date = '' } = books.find('vouchers', from) ?? books.find('entries', from) ?? {};
+  const document = books.find(kind === 'rcpt' ? 'sales' : 'bills', doc);
+  if (!isFx(document) || !isRateKnown(document.fc.cur, date)) return false;
+  return isWhole(r2(amt - fxAdj), amt, worthOf(amt, document, date), smallestUnit());
+}
+
 /**
  * The exchange difference of a voucher in the currency of the books: what it takes off the balances of foreign documents,
  * less the money for them.
@@ -171,8 +194,7 @@ export function realisedOn(amount: number, alloc: readonly VoucherAlloc[], date:
       worth += worthOf(amt, document, date);
     } else money -= amt;
   }
-  if (money >= Math.min(cleared, worth) * (1 - MARGIN) && money <= Math.max(cleared, worth) * (1 + MARGIN))
-    return r2(cleared - money);
+  if (isWhole(money, cleared, worth)) return r2(cleared - money);
   // What is left over stays on the account of the party.
   return money > worth ? r2(cleared - worth) : 0;
 }

@@ -1,17 +1,18 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
-import { contactBal } from '../balances/balances.ts';
+import { bal, contactBal } from '../balances/balances.ts';
 import { accountOf, customerAccounts, owedInvoices } from '../balances/party-accounts.ts';
-import { entry } from '../lookups.ts';
+import { entry, role } from '../lookups.ts';
 import { postDraft, reverseEntry, saveJournalDraft } from '../posting/posting.ts';
-import type { JournalEntry, Sale, Voucher } from '../records.ts';
+import type { Bill, JournalEntry, Sale, Voucher } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
-import { openCompany, post, refusal, refusedAfter } from '../testing/testing.ts';
+import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../testing/testing.ts';
 import { approveBill, billBalance, saveBill, voidBill } from './bills.ts';
-import { creditsOf, setAgainst, takeBack } from './offsets.ts';
+import { foreignBalance } from './exchange.ts';
+import { creditsOf, leftOf, setAgainst, spread, takeBack } from './offsets.ts';
 import { issueSale, newCreditNoteFrom, saleBalance, saleState, saveSale } from './sales.ts';
-import { cancelVoucher, editVoucher, postVoucher } from './vouchers.ts';
+import { balanceOf, cancelVoucher, editVoucher, postVoucher } from './vouchers.ts';
 
 beforeEach(() => {
   openCompany();
@@ -133,4 +134,58 @@ test('two people at the same moment: the advance is used once, and not after it 
   expect(refusedAfter(use(one, 50), use(other, 50))).toEqual([]);
   expect(refusedAfter(() => cancelVoucher(advance.id), use(one))).toEqual(['on account']);
   expect(refusedAfter(use(one), () => cancelVoucher(advance.id))).toEqual(['on account']);
+});
+
+describe('an advance in euros', () => {
+  const past = [{ date: '2026-05-08', rate: 4.05 }];
+  const line = { desc: 'x', qty: 1, tax: 'Z' };
+  const fc = { cur: 'EUR', rate: 4.15, lines: [{ ...line, price: 10_000 }] };
+  const euros = (ct: string): Sale | Bill => {
+    const document = { ct, date: '2026-06-01', fc };
+    return ct === 'sup'
+      ? approveBill(saveBill({ ...document, lines: [{ ...line, price: 41_500, acc: '5202' }] }).id)
+      : issueSale(saveSale({ ...document, lines: [{ ...line, price: 41_500, acc: '4101' }] }).id);
+  };
+  const advance = (ct: string, amount: number, date = '2026-05-10'): Voucher =>
+    postVoucher({ kind: ct === 'sup' ? 'pay' : 'rcpt', ct, date, method: '1102', amount });
+  const use = (ct: string): unknown => setAgainst(ct, spread(creditsOf(ct), accountOf(ct).documents));
+  const inEuros = (document: Sale | Bill, balance: number): number =>
+    foreignBalance(document as Sale & { fc: typeof fc }, balance);
+
+  beforeEach(() => {
+    S.settings.fx = { at: '2026-06-01', list: [{ code: 'EUR', ar: 'يورو', en: 'Euro', rate: 4.15, on: true, past }] };
+  });
+
+  test.each([
+    ['cust', ['Dr Exchange gains and losses 1,000.00', 'Cr Accounts receivable 1,000.00 · cust']],
+    ['sup', ['Cr Exchange gains and losses 1,000.00', 'Dr Accounts payable 1,000.00 · sup']],
+  ])('pays as much as on its own day (%s), until it is taken back', (ct, lines) => {
+    const paid = advance(ct, 40_500);
+    const document = euros(ct);
+    use(ct);
+    expect([balanceOf(document), contactBal(ct), ledgerOf(S.offsets[0]?.je)]).toEqual([0, 0, lines]);
+    takeBack(S.offsets[0]?.id ?? '');
+    expect([balanceOf(document), bal(role('fx')), creditsOf(ct)[0]?.amount]).toEqual([41_500, 0, 40_500]);
+    use(ct);
+    cancelVoucher(paid.id);
+    expect([balanceOf(document), bal(role('fx')), checkBooks(S), reconcile('2026-12-31')]).toEqual([41_500, 0, [], {}]);
+  });
+
+  test('leaves the rest of an invoice in euros, before and after it is used', () => {
+    advance('cust', 12_150);
+    const document = euros('cust');
+    expect(inEuros(document, leftOf(document))).toBe(7000);
+    use('cust');
+    expect(inEuros(document, balanceOf(document))).toBe(7000);
+  });
+
+  test('posts no difference without a rate near its day, unless it settles the whole invoice', () => {
+    advance('cust', 40_500, '2026-02-10');
+    const document = euros('cust');
+    use('cust');
+    expect([balanceOf(document), S.offsets[0]?.je]).toEqual([1000, undefined]);
+    takeBack(S.offsets[0]?.id ?? '');
+    setAgainst('cust', [{ doc: document.id, amt: 41_500 }], true);
+    expect([balanceOf(document), contactBal('cust'), bal(role('fx')), checkBooks(S)]).toEqual([0, 0, 1000, []]);
+  });
 });

@@ -10,8 +10,8 @@ import { acc, accLabel, bill, contact, entry, openBooks, sale, voucher } from '.
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { DUES, duesOf, isWholeReturn, linksOf, paidOf, paidParts } from '../posting/dues.ts';
-import { dropOffsets, leftOnAccount, usedOf } from '../posting/on-account.ts';
-import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
+import { leftOnAccount, usedOf } from '../posting/on-account.ts';
+import { cancelDate, checkDate, dropOffsets, postEntry, reverseEntry } from '../posting/posting.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT, voucherLines } from '../posting/voucher-entry.ts';
 import type { Bill, JournalEntry, Sale, Voucher, VoucherAlloc, VoucherLine } from '../records.ts';
 import { billBalance } from './bills.ts';

@@ -12,7 +12,7 @@ import { payrollLines } from './payroll-entry.ts';
 import { saleLines } from './sale-entry.ts';
 import { countedValue, type ImpliedMove, lineMoves, stockLines } from './stock-entry.ts';
 import { settlementLines } from './vat-entry.ts';
-import { formerEntries, voucherLines } from './voucher-entry.ts';
+import { formerEntries, offsetLines, voucherLines } from './voucher-entry.ts';
 
 /**
  * Modules of the catalogue of rights: a user who may change something in one of them may change the record. A single
@@ -207,8 +207,10 @@ export const COLLECTIONS: Collection[] = [
     name: 'offsets',
     key: 'id',
     modules: (kind) => [kind === 'pay' ? 'purch' : 'sales'],
-    unposted: true,
     lasting: { additions: ['until'], isPosted: () => true },
+    posts: ['offset'],
+    entryLines: posting(offsetLines),
+    mustPost: ({ fxAdj }: Offset) => !!fxAdj,
     // Cancelling the receipt, or reversing the entry, also takes back what has used it.
     follows: (_before: Offset | undefined, after: Offset | undefined, _books, books) =>
       !!after?.until &&

@@ -1,4 +1,3 @@
-import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { type Books, joined } from '../books.ts';
 import { groupedBy } from '../groups.ts';
@@ -32,6 +31,9 @@ export function leftOnAccount(from: string, ct: string, books: Books): number {
   return entry && isOnAccount(entry) ? Math.max(0, creditedBy(entry, ct, books)) : 0;
 }
 
+/** How much of an amount on account was used. The document can be settled by more or less, at the rate of another day. */
+export const usedBy = ({ amt, fxAdj = 0 }: Readonly<Offset>): number => r2(amt - fxAdj);
+
 /** How much of the amount on account was set against documents since. */
 export const usedOf = (from: string, ct: string, books: Books): number => r2(books.sum('offset', joined(from, ct)));
 
@@ -46,8 +48,3 @@ export const settledWith = ({ id, alloc = [] }: Readonly<Voucher>): readonly Vou
   ...alloc,
   ...offsetsFrom(S.offsets, id).filter((offset) => isInForce(offset)),
 ];
-
-/** Takes back what has used a cancelled voucher or a reversed entry: from this day on, the documents are open again. */
-export function dropOffsets(from: string, on: string): void {
-  for (const offset of offsetsFrom(S.offsets, from)) if (isInForce(offset)) keep(offset).until = on;
-}

@@ -9,12 +9,12 @@ import { addDays, isDay, todayISO } from '../dates.ts';
 import { acc, accLabel, entry, openBooks } from '../lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
-import type { EntrySource, JournalEntry, JournalLine, LineInput } from '../records.ts';
+import type { EntrySource, JournalEntry, JournalLine, LineInput, Offset } from '../records.ts';
 import { checkAmount } from '../values.ts';
 import { canClose, cannotClose, isAnswered } from './closings.ts';
 import { reversalLines } from './document-entries.ts';
 import { checkBeside } from './imported-balances.ts';
-import { dropOffsets } from './on-account.ts';
+import { isInForce, offsetsFrom } from './on-account.ts';
 
 /** Whether the books take entries on this date. Earlier releases took later years: what was posted then can still be corrected. */
 export const isPostingDay = (date: string): boolean =>
@@ -156,6 +156,17 @@ export const reverseEntry = operation('reverseEntry', (id: string, date?: string
   audit('reverse', 'journal', reversed.no);
   return reversal;
 });
+
+/** Takes an amount on account off its document again, with the exchange difference that it has posted. */
+export function endOffset(offset: Readonly<Offset>, on: string): void {
+  keep(offset).until = on;
+  if (offset.je) reverseEntry(offset.je, on > offset.date ? on : offset.date);
+}
+
+/** Takes back what has used a cancelled voucher or a reversed entry: from this day on, the documents are open again. */
+export function dropOffsets(from: string, on: string): void {
+  for (const offset of offsetsFrom(S.offsets, from)) if (isInForce(offset)) endOffset(offset, on);
+}
 
 export interface JournalDraftInput {
   id?: string;

@@ -1,7 +1,7 @@
 import type { Books } from '../books.ts';
 import { role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
-import type { LineInput, Voucher } from '../records.ts';
+import type { LineInput, Offset, Voucher } from '../records.ts';
 import { counterLinesOf } from './dues.ts';
 import { type FormerEntry, side } from './entry-lines.ts';
 
@@ -62,6 +62,17 @@ export function voucherLines(voucher: Readonly<Voucher>, books: Books): LineInpu
           { acc: voucher.method, cr: fee },
         ]
       : []),
+  ];
+}
+
+/** The entry lines of an amount on account that settles a document at another rate; none without an exchange difference. */
+export function offsetLines({ kind, ct, fxAdj = 0 }: Readonly<Offset>, books: Books): LineInput[] {
+  if (!fxAdj) return [];
+  const receipt = kind === 'rcpt';
+  const isLoss = receipt === fxAdj > 0;
+  return [
+    { acc: role('fx', books), ...side(Math.abs(fxAdj), isLoss) },
+    { acc: role(receipt ? 'ar' : 'ap', books), ...side(Math.abs(fxAdj), !isLoss), ct },
   ];
 }
 

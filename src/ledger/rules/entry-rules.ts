@@ -178,7 +178,8 @@ function needsEntry(list: string, record: AnyRecord, field: string): boolean | u
   return field === 'je' ? mustPost?.(record) : undefined;
 }
 
-const isCancelled = ({ status }: AnyRecord): boolean => status === 'cancelled' || status === 'void';
+/** Whether a record was cancelled. An amount on account has no status, but the day on which it was taken back. */
+const isCancelled = ({ status, until }: AnyRecord): boolean => status === 'cancelled' || status === 'void' || !!until;
 
 /** Whether an entry is the one that a record had before it was corrected, and is reversed. */
 const isFormer = ({ date, lines }: FormerEntry, entry: JournalEntry | undefined): boolean =>

@@ -3,7 +3,7 @@ import { fmt, halfUnit, r2, r4, SAME_QTY, sum, sumQty } from '../money.ts';
 import { isManual } from '../posting/collections.ts';
 import { counterLinesOf, DUES, type Due, duesOf, isWholeReturn } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
-import { leftOnAccount, usedOf } from '../posting/on-account.ts';
+import { leftOnAccount, usedBy, usedOf } from '../posting/on-account.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT } from '../posting/voucher-entry.ts';
 import type { Bill, Sale, StockDoc, StockDocLine } from '../records.ts';
@@ -87,7 +87,7 @@ addBookRule('allocation', {
 });
 
 /** What was used of each amount on account. */
-addSum('offset', { offsets: ({ from, ct, amt, until }) => (until ? [] : [[joined(from, ct), amt]]) });
+addSum('offset', { offsets: (offset) => (offset.until ? [] : [[joined(offset.from, offset.ct), usedBy(offset)]]) });
 
 /** Two people can't use the same payment in advance at the same time, nor one use it while the other cancels it. */
 addBookRule('on account', {
@@ -132,9 +132,10 @@ addSum('foreign documents', { sales: foreignWorth('sales'), bills: foreignWorth(
 
 addBookRule('exchange difference', {
   whilePosted: true,
-  touches: { vouchers: ({ id, fxAdj }) => (fxAdj ? [id] : []) },
+  touches: { vouchers: ({ id, fxAdj }) => (fxAdj ? [id] : []), offsets: ({ id, fxAdj }) => (fxAdj ? [id] : []) },
   check(id, books) {
-    const voucher = books.find('vouchers', id);
+    const offset = books.find('offsets', id);
+    const voucher = offset ? { status: 'posted', fxAdj: offset.fxAdj, alloc: [offset] } : books.find('vouchers', id);
     const [ar, en] = NO_EXCHANGE;
     return voucher?.status !== 'posted' || isExchange(voucher, books) ? undefined : { ar, en };
   },

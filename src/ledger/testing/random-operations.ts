@@ -10,7 +10,7 @@ import { addDays } from '../dates.ts';
 import { applyInOrder, openDocuments } from '../documents/allocation.ts';
 import { approveBill, deleteBill, saveBill, voidBill } from '../documents/bills.ts';
 import { bookedPrice, fxEnsureAcc, revalueBalances } from '../documents/exchange.ts';
-import { setAgainst, spread, takeBack } from '../documents/offsets.ts';
+import { creditsOf, setAgainst, spread, takeBack } from '../documents/offsets.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../documents/vouchers.ts';
 import { openBooks, role } from '../lookups.ts';
@@ -156,7 +156,8 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
   const settings = () => {
     const { taxes } = S.settings;
     S.settings.lockDate = pick(['', '', '', '2026-01-31']);
-    S.settings.fx = { at: '', list: [{ code: 'USD', ar: '', en: '', rate: pick([3.7, 3.75, 4.1]), on: true }] };
+    const past = [{ date: '2026-02-01', rate: 3.9 }];
+    S.settings.fx = { at: '2026-05-01', list: [{ code: 'USD', ar: '', en: '', rate: pick([3.7, 3.75, 4.1]), on: true, past }] };
     Object.assign(taxes.find((tax) => tax.code === 'S') ?? {}, { rate: pick([15, 5, 10]) });
   };
   return pick<() => unknown>([
@@ -197,7 +198,8 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     () => {
       const kind = pick(['rcpt', 'pay'] as const);
       const ct = kind === 'rcpt' ? 'cust' : 'sup';
-      return setAgainst(ct, spread(money(), openDocuments(ct, kind).slice(0, 2)));
+      const credits = creditsOf(ct).map((credit) => ({ ...credit, amount: Math.min(credit.amount, money()) }));
+      return setAgainst(ct, spread(credits, openDocuments(ct, kind).slice(0, 2)));
     },
     () => takeBack(id(S.offsets)),
     () => revalueBalances(date(), { USD: pick([3.7, 3.8]) }),

@@ -8,7 +8,7 @@ import { bill, entry, role, sale } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { isManual } from '../posting/collections.ts';
 import { lineCalc } from '../posting/lines.ts';
-import { isInForce } from '../posting/on-account.ts';
+import { isInForce, usedBy } from '../posting/on-account.ts';
 import { inTransit } from '../stock/awaited-goods.ts';
 import { stockMap } from '../stock/stock.ts';
 import { vatReturn } from '../vat/vat.ts';
@@ -43,7 +43,9 @@ function partyDifference(id: string, kind: 'rcpt' | 'pay', asOf: string): number
     },
     { ct: id, to: asOf },
   );
-  const used = sum(S.offsets, (offset) => (offset.ct === id && isInForce(offset, asOf) && isThere(offset.doc) ? offset.amt : 0));
+  const used = sum(S.offsets, (offset) =>
+    offset.ct === id && isInForce(offset, asOf) && isThere(offset.doc) ? usedBy(offset) : 0,
+  );
   return sum([contactBal(id, { to: asOf }), -open, -used, -manual, ...unallocated]);
 }
 

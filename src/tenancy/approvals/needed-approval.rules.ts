@@ -1,7 +1,7 @@
 import { fail } from '../../kernel/texts.ts';
 import { type AnyRecord, addSum, type Books, joined, type Sums } from '../../ledger/books.ts';
 import { monthsBetween, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { isRevaluation } from '../../ledger/documents/exchange.ts';
+import { isExplained, isRevaluation } from '../../ledger/documents/exchange.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { EXEMPT } from '../../ledger/posting/collections.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
@@ -9,8 +9,18 @@ import { OPENING } from '../../ledger/posting/imported-balances.ts';
 import { isInventory } from '../../ledger/posting/item-accounts.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { payable } from '../../ledger/posting/payroll-entry.ts';
-import type { Bill, JournalEntry, JournalLine, LineInput, PayrollRun, Sale, StockDoc, Voucher } from '../../ledger/records.ts';
-import type { ApprovalRule, ApprovalType, Role } from '../roles.rules.ts';
+import type {
+  Bill,
+  JournalEntry,
+  JournalLine,
+  LineInput,
+  Offset,
+  PayrollRun,
+  Sale,
+  StockDoc,
+  Voucher,
+} from '../../ledger/records.ts';
+import { type ApprovalRule, type ApprovalType, type Role, roleCan } from '../roles.rules.ts';
 import { divideRest } from './divided-balances.rules.ts';
 
 /** Which approval rule a record needs, from the record itself. The page asks before it posts, and the server before it stores. */
@@ -205,12 +215,34 @@ interface Poster {
   rules: readonly ApprovalRule[];
 }
 
-/** Whether somebody may post lines that pay from a cash or bank account: where the rule for payments covers them, approvers. */
-export function mayPay(lines: readonly LineInput[], books: Books, { role, rules }: Poster): boolean {
-  const amount = sum(lines, ({ acc, dr = 0, cr = 0 }) => (books.find('accounts', acc)?.cash ? cr - dr : 0));
+/** Whether somebody may give away an amount without a request: where the rule for payments covers it, approvers. */
+function mayGive(amount: number, books: Books, { role, rules }: Poster): boolean {
   const rule = amount > 0 ? ruleFor('vouchers', { kind: 'pay', amount }, books, rules) : undefined;
   return !rule || isApprover(role, rule);
 }
+
+/** Whether somebody may post lines that pay from a cash or bank account. */
+export const mayPay = (lines: readonly LineInput[], books: Books, poster: Poster): boolean =>
+  mayGive(
+    sum(lines, ({ acc, dr = 0, cr = 0 }) => (books.find('accounts', acc)?.cash ? cr - dr : 0)),
+    books,
+    poster,
+  );
+
+/** Why an exchange difference of an amount on account is refused. */
+export const UNEXPLAINED = [
+  'أسعار الصرف المحفوظة لا تفسر هذا الفرق. اطلب تسجيله ممن يملك صلاحية ترحيل السندات واعتمادها',
+  "The saved exchange rates don't explain this difference. Ask someone who can post and approve vouchers to enter it",
+] as const;
+
+/**
+ * Whether somebody may post the exchange difference of an amount on account: one that the saved rates explain takes no more than
+ * the right to use the amount, any other what a receipt or payment with it would take.
+ */
+export const mayDiffer = (offset: Readonly<Offset>, books: Books, poster: Poster): boolean =>
+  isExplained(offset, books) ||
+  (roleCan(poster.role, offset.kind === 'rcpt' ? 'sales.post' : 'purch.post') &&
+    mayGive(Math.abs(offset.fxAdj ?? 0), books, poster));
 
 /** Checks the entry of what pays by itself, such as an asset bought from the bank: it can't wait for an approval. */
 export function checkPayment(je: string | undefined, books: Books, poster: Poster): void {
