@@ -2,6 +2,8 @@ import { expect, type Locator, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
 import { approveBill, saveBill } from '../src/ledger/documents/bills.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
+import { postStockDoc } from '../src/ledger/stock/stock.ts';
+import { saveOrder } from '../src/trading/orders/orders.ts';
 import { openBooks } from './books.ts';
 import { button } from './steps.ts';
 
@@ -157,4 +159,48 @@ test('goods that were billed first come in from the bill, and those that were in
   await page.getByRole('row', { name: /CN-00001/ }).click();
   await expect(page.getByRole('dialog')).toContainText('CN-00001');
   await expect(button(page, 'The goods came back')).toHaveCount(0);
+});
+
+test('goods that had moved before their invoice or bill are linked to it, and move only once', async ({ page }) => {
+  await openBooks(page, 'sorders', {
+    change(d) {
+      change(d);
+      setS(d);
+      d.settings.allowAdminSelf = true;
+      const date = '2026-01-05';
+      const move = (kind: 'grn' | 'dn', ct: string, qty: number) =>
+        postStockDoc({ kind, date, wh: 'WH-01', ct, lines: [{ item: 'PIPE', qty, cost: 6 }] });
+      for (const qty of [60, 40]) move('grn', 'sup', qty);
+      for (const qty of [7, 3]) move('dn', 'cust', qty);
+      const line = { item: 'PIPE', desc: 'Pipe', qty: 10, price: 12, disc: 5, tax: 'S' };
+      const delivery = { ...line, item: '', desc: 'Delivery', qty: 1, price: 50 };
+      saveOrder({ kind: 'so', ct: 'cust', date, valid: '', proj: '', ref: '', notes: '', lines: [line, delivery] });
+    },
+  });
+  const load = async (caption: string, id: string, no: string): Promise<void> => {
+    await page.getByLabel(caption).focus();
+    const value = await page.locator(`${id} option`, { hasText: `${no} ·` }).getAttribute('value');
+    await page.getByLabel(caption).selectOption(value);
+    await button(page, 'Load').click();
+  };
+  await page.getByRole('row', { name: /SO-00001/ }).click();
+  await button(page, 'Create invoice').click();
+  // The discount of the order and its delivery charge stay.
+  await load('From delivery note', '#s_dn', 'DN-00001');
+  await expect(page.locator('#ltot')).toContainText('146.40');
+  await load('From delivery note', '#s_dn', 'DN-00002');
+  await button(page, 'Save & issue').click();
+  await button(page, 'Yes, with DN-00001, DN-00002').click();
+  await expect(button(page, /eliver goods/)).toHaveCount(0);
+  await page.keyboard.press('Escape');
+
+  await page.goto('/local.html#bills');
+  await button(page, 'New bill').click();
+  await page.getByRole('dialog').getByLabel('Supplier').first().selectOption('sup');
+  for (const no of ['GRN-00001', 'GRN-00002']) await load('From goods receipt', '#b_grn', no);
+  await button(page, 'Save & approve').click();
+  await button(page, 'Yes, with GRN-00001, GRN-00002').click();
+  await expect(button(page, /eceive goods/)).toHaveCount(0);
+  await page.goto('/local.html#stock');
+  await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('540.00');
 });

@@ -13,10 +13,13 @@ const MOST = 6;
 
 function caption(documents: readonly Readonly<StockDoc>[]): Html {
   const [first, last] = [documents[0], documents.at(-1)];
-  if (documents.length > 3)
-    return html`<span class="num">${first?.no}</span> … <span class="num">${last?.no}</span> (${documents.length})`;
   const numbers = documents.map(({ no }) => html`<span class="num">${no}</span>`);
-  return html`${html.join(numbers, L('، ', ', '))}${documents.length === 1 && html` · ${D(first?.date)}`}`;
+  if (documents.length === 1) return html`${L('نعم، بالسند ', 'Yes, with ')}${numbers} · ${D(first?.date)}`;
+  const several =
+    documents.length > 3
+      ? html`<span class="num">${first?.no}</span> … <span class="num">${last?.no}</span> (${documents.length})`
+      : html.join(numbers, L('، ', ', '));
+  return html`${L('نعم، بالسندات ', 'Yes, with ')}${several}`;
 }
 
 /** A button for each delivery or receipt that may have moved the goods before, or one for all that have done so together. */
@@ -30,7 +33,7 @@ export const movedButtons = (document: Readonly<Sale | Bill>): Html[] =>
           data-a="${'kind' in document ? 'salemoved' : 'billmoved'}"
           data-id="${document.id}"
           data-v="${moved.map(({ id }) => id).join(' ')}"
-        >${caption(moved)}</button>
+        ><span>${caption(moved)}</span></button>
       `,
     );
 

@@ -44,8 +44,8 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'Press "New invoice", choose the customer and enter the lines, then "Save & issue": the entry is posted for you.',
     ],
     [
-      'الفاتورة لا تُخرج البضاعة من المخزون. إذا سلّمتها فاختر سندها في «من سند تسليم»، وإلا فاضغط «تسليم البضاعة» في الفاتورة عند خروجها: عندها تدخل تكلفتها في الربح.',
-      'An invoice takes no goods out of stock. If they are delivered, choose the note under "From delivery note"; otherwise press "Deliver goods" on the invoice when they leave: only then is their cost in the profit.',
+      'الفاتورة لا تُخرج البضاعة من المخزون. إذا سلّمتها فاختر سندها في «من سند تسليم» أو اربطها به في الفاتورة بعد إصدارها، وإلا فاضغط «تسليم البضاعة» في الفاتورة عند خروجها: عندها تدخل تكلفتها في الربح.',
+      'An invoice takes no goods out of stock. If they are delivered, choose the note under "From delivery note" or link it on the issued invoice; otherwise press "Deliver goods" there when they leave: only then is their cost in the profit.',
     ],
     [
       'الفاتورة الصادرة لا تُعدّل. لتصحيحها افتحها واضغط «إشعار دائن». يصدر الإشعار بعد أن يعتمده شخص آخر، ما لم تغيّر شركتك قواعد الاعتماد.',

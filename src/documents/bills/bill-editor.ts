@@ -18,7 +18,7 @@ import { bookedLines, enteredLines, enteredPrices } from '../currencies/currenci
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { linesBox, redrawLines } from '../lines/lines.ts';
-import { checkLoaded, dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
+import { checkLoaded, dropLoaded, loadField, redrawSource, takeLines } from '../lines/load-lines.ts';
 import { changeParty } from '../party-change.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';
 
@@ -122,13 +122,18 @@ export function dateChanged(_field: Field, _argument: string, kind: 'input' | 'c
   if (kind === 'change') followTerms();
 }
 
-export function loadReceipt(): void {
-  const receipt = stockDoc(v('b_grn'));
-  if (!receipt || !DOC) return;
-  Object.assign(DOC, { grn: receipt.id, lines: enteredPrices(linesOfReceipt(receipt)) });
+/** Takes the lines of a goods receipt into the edited bill. */
+export function takeReceipt(receipt: Readonly<StockDoc>): void {
   put('b_ct', receipt.ct);
   chooseSupplier(receipt.ct ?? '');
+  takeLines('grn', receipt.id, () => enteredPrices(linesOfReceipt(receipt)));
+  redrawSource(RECEIPTS);
   redrawLines();
+}
+
+export function loadReceipt(): void {
+  const receipt = stockDoc(v('b_grn'));
+  if (receipt && DOC) takeReceipt(receipt);
 }
 
 /** The bill of another supplier can't clear the received goods either: its lines need an account of their own. */

@@ -88,8 +88,8 @@ function awaitedGoods(document: Readonly<Bill>): Html | false {
       <div class="warn row">
         <span>
           ${L(
-            'بضاعة هذه الفاتورة بلا سند استلام. هل دخلت المخزون من قبل بأحد هذه السندات؟',
-            'Goods on this bill have no goods receipt. Have they come in already, with one of these?',
+            'بضاعة هذه الفاتورة بلا سند استلام. هل دخلت المخزون من قبل؟',
+            'Goods on this bill have no goods receipt. Have they come in already?',
           )}
         </span>
         ${moved}

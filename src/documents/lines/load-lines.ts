@@ -2,10 +2,12 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { fail, L, ltr } from '../../kernel/texts.ts';
-import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
+import { bill, item, role, sale, stockDoc } from '../../ledger/lookups.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
 import { fld, type Option } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
+import type { GridLine } from './line-columns.ts';
+import { lineKind } from './line-kinds.ts';
 
 /**
  * Documents from which the edited one can take its lines: delivery notes for an invoice and goods receipts for a bill, or
@@ -22,13 +24,21 @@ interface Source {
 const linked = (id: string | undefined): Readonly<{ no: string; ct?: string }> | undefined =>
   stockDoc(id) ?? sale(id) ?? bill(id);
 
+/** The documents from which lines were taken over. */
+const sources = new WeakMap<GridLine, string>();
+
+/** The numbers of several documents whose lines the edited one has. It is linked to none of them before it is posted. */
+const severalLoaded = ({ lines }: EditedDocument): string =>
+  [...new Set(lines.flatMap((line) => linked(sources.get(line))?.no ?? []))].join(L('، ', ', '));
+
 function loadControls({ link, id, documents }: Source): Html {
   const offered = (): Option[] => (DOC ? documents(DOC) : []);
   // A document that was loaded and then billed elsewhere is no longer offered, but still shown.
   const label = (value: string): string | undefined =>
     offered().find(([document]) => document === value)?.[1] ?? linked(value)?.no;
   CHOICES[id] = { all: offered, count: () => offered().length, label };
-  const placeholder = offered().length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None');
+  const several = DOC?.[link] === '' && severalLoaded(DOC);
+  const placeholder = several || (offered().length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None'));
   return html`
     ${lazySel({ id, on: `loaded:${link}` }, id, DOC?.[link], placeholder)}
     <button class="btn" type="button" data-a="load${link}">${L('تحميل', 'Load')}</button>
@@ -44,7 +54,25 @@ export const redrawSource = (source: Source): void => redraw(`from_${source.link
 
 /** Emptying the choice takes back the link to the document whose lines were loaded. */
 export function loadedChanged(field: Field, link: string): void {
-  if (DOC && !field.value) Object.assign(DOC, { [link]: '' });
+  if (!field.value && DOC?.[link as Source['link']]) delete DOC[link as Source['link']];
+}
+
+const isGoods = (line: GridLine): boolean => line.acc === role('grni') || item(line.item)?.type === 'stock';
+
+/**
+ * Puts the lines of a delivery or a goods receipt into the edited invoice or bill: first in place of its goods, then beside those
+ * of others, which `linesOf` gets. What else it charges stays, unless the loaded lines bring that, too. The link is empty with
+ * goods of several.
+ */
+export function takeLines(link: 'dn' | 'grn', id: string, linesOf: (others: readonly GridLine[]) => GridLine[]): void {
+  const doc = DOC as EditedDocument;
+  const isFirst = doc[link] === undefined || doc[link] === id;
+  const present = doc.lines.filter((line) => lineKind(doc.lk ?? '').keeps(line) && sources.get(line) !== id);
+  const goods = isFirst ? [] : present.filter(isGoods);
+  const lines = linesOf(goods);
+  const charges = isFirst && !lines.every(isGoods) ? [] : present.filter((line) => !isGoods(line));
+  for (const line of lines) sources.set(line, id);
+  Object.assign(doc, { [link]: goods.length ? '' : id, lines: [...goods, ...lines, ...charges] });
 }
 
 /** Refuses a document that was chosen without loading its lines: it would look as if the edited one was linked to it. */
@@ -60,6 +88,6 @@ export function checkLoaded(): void {
 export function dropLoaded(doc: EditedDocument, link: Source['link']): string | undefined {
   const loaded = linked(doc[link]);
   if (!loaded?.ct || loaded.ct === doc.ct) return undefined;
-  doc[link] = '';
+  delete doc[link];
   return loaded.no;
 }

@@ -8,8 +8,7 @@ import { addDays, todayISO } from '../../ledger/dates.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { checkCredit, issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, item, project, sale, stockDoc } from '../../ledger/lookups.ts';
-import { itemAccs } from '../../ledger/posting/item-accounts.ts';
-import type { Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
+import type { Item, Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
 import { uninvoicedLines } from '../../ledger/stock/returned-goods.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -17,11 +16,12 @@ import { area, fld, follow, inp, type Option, opt, put, sel, v } from '../../she
 import { choices, OPT, recordSel, withStored } from '../../shell/options.ts';
 import { act, type Field } from '../../shell/registries.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
-import { bookedLines, enteredLines, enteredPrices } from '../currencies/currencies.ts';
+import { bookedLines, enteredLines } from '../currencies/currencies.ts';
 import { partyChoice } from '../first-party.ts';
-import { blankLine } from '../lines/line-kinds.ts';
+import type { GridLine } from '../lines/line-columns.ts';
+import { blankLine, lineKind } from '../lines/line-kinds.ts';
 import { linesBox, redrawLines } from '../lines/lines.ts';
-import { checkLoaded, dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
+import { checkLoaded, dropLoaded, loadField, redrawSource, takeLines } from '../lines/load-lines.ts';
 import { refill } from '../lines/refill.ts';
 import { changeParty } from '../party-change.ts';
 import { BILLED, EDITOR_FIELDS, finishDraft } from '../places.ts';
@@ -184,29 +184,34 @@ export function dateChanged({ value }: Field, _argument: string, kind: 'input' |
   follow('s_due', saleDue(doc.ct, value));
 }
 
-/** What is still to be invoiced of a delivery, as an invoice bills it. */
-export const linesOfDelivery = (note: Readonly<StockDoc>): SaleLine[] =>
-  uninvoicedLines(note).map((line) => {
-    const delivered = item(line.item);
-    return {
-      item: line.item,
-      desc: nm(delivered),
-      qty: line.qty,
-      price: delivered?.price || 0,
-      disc: 0,
-      tax: delivered?.tax || 'S',
-      acc: itemAccs(line.item).rev,
-      proj: note.proj ?? '',
-    };
-  });
+/**
+ * What is still to be invoiced of a delivery, as the edited invoice charges items that are typed. It has the goods of `_others`
+ * already.
+ */
+export const linesOfDelivery = operation(
+  'linesOfDelivery',
+  (note: Readonly<StockDoc>, _others: readonly GridLine[]): GridLine[] =>
+    uninvoicedLines(note).map(({ item: id, qty }) => {
+      const line: GridLine = { ...blankLine('sale'), item: id, qty, proj: note.proj ?? '' };
+      lineKind('sale').fill?.(line, item(id) as Item);
+      return line;
+    }),
+);
+
+/** Takes the lines of a delivery into the edited invoice. */
+export function takeDelivery(note: Readonly<StockDoc>): void {
+  put('s_ct', note.ct);
+  // Prices are those of the customer.
+  chooseCustomer(note.ct ?? '');
+  takeLines('dn', note.id, (others) => linesOfDelivery(note, others));
+  follow('s_proj', stockDoc(DOC?.dn)?.proj);
+  redrawSource(DELIVERIES);
+  redrawLines();
+}
 
 export function loadDelivery(): void {
   const note = stockDoc(v('s_dn'));
-  if (!note || !DOC) return;
-  Object.assign(DOC, { dn: note.id, lines: enteredPrices(linesOfDelivery(note)) });
-  put('s_ct', note.ct);
-  chooseCustomer(note.ct ?? '');
-  redrawLines();
+  if (note && DOC) takeDelivery(note);
 }
 
 /** Removes the link to another customer's delivery note. Returns the number of this note. */

@@ -84,7 +84,7 @@ function awaitedGoods(invoice: Readonly<Sale>): Html | false {
     return html`
       <div class="warn row">
         <span>
-          ${L('بضاعة بلا سند تسليم: ', 'Goods without a delivery note: ')}${listed}${L('. هل خرجت من قبل بأحد هذه السندات؟', '. Have they left already, with one of these?')}
+          ${L('بضاعة بلا سند تسليم: ', 'Goods without a delivery note: ')}${listed}${L('. هل خرجت من قبل؟', '. Have they left already?')}
         </span>
         ${moved}
         ${deliver(L('لا، تسليم البضاعة', 'No, deliver goods'))}

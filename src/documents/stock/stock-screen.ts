@@ -9,13 +9,12 @@ import { confirmed } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { request } from '../../tenancy/approvals/approvals.ts';
-import { billDue, billEditor, linesOfReceipt } from '../bills/bill-editor.ts';
+import { billDue, billEditor, takeReceipt } from '../bills/bill-editor.ts';
 import { askCancelDate, chosenCancelDate } from '../cancel-date.ts';
-import { notePrices } from '../currencies/currencies.ts';
 import type { GridLine } from '../lines/line-columns.ts';
 import { redrawLines } from '../lines/lines.ts';
 import { PARTY_LINKS } from '../party-change.ts';
-import { linesOfDelivery, saleDue, saleEditor } from '../sales/sale-editor.ts';
+import { saleDue, saleEditor, takeDelivery } from '../sales/sale-editor.ts';
 import {
   chooseParty,
   deliveryOf,
@@ -42,15 +41,8 @@ function billReceipt(id: string): void {
   const receipt = stockDoc(id);
   if (!receipt) return;
   const date = todayISO();
-  billEditor({
-    ct: receipt.ct ?? '',
-    date,
-    due: billDue(receipt.ct, date),
-    grn: receipt.id,
-    proj: '',
-    lines: linesOfReceipt(receipt),
-  });
-  notePrices(DOC?.lines ?? []);
+  billEditor({ ct: receipt.ct ?? '', date, due: billDue(receipt.ct, date), grn: receipt.id, proj: '', lines: [] });
+  takeReceipt(receipt);
 }
 
 function invoiceDelivery(id: string): void {
@@ -64,9 +56,9 @@ function invoiceDelivery(id: string): void {
     due: saleDue(note.ct, date),
     proj: note.proj ?? '',
     dn: note.id,
-    lines: linesOfDelivery(note),
+    lines: [],
   });
-  notePrices(DOC?.lines ?? []);
+  takeDelivery(note);
 }
 
 export function install(): void {

@@ -1,11 +1,13 @@
 import { billDue, billEditor, linesOfReceipt } from '../../documents/bills/bill-editor.ts';
-import { notePrices } from '../../documents/currencies/currencies.ts';
+import { enteredPrices, notePrices } from '../../documents/currencies/currencies.ts';
+import { type GridLine, numberOf } from '../../documents/lines/line-columns.ts';
 import { blankLine } from '../../documents/lines/line-kinds.ts';
 import { saleDue, saleEditor } from '../../documents/sales/sale-editor.ts';
 import { type StockSeed, stockEditor } from '../../documents/stock/stock-editor.ts';
 import { DOC } from '../../kernel/state.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { item, role, stockDoc, wh } from '../../ledger/lookups.ts';
+import { r4, SAME_QTY } from '../../ledger/money.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { Bill, BillLine, Sale } from '../../ledger/records.ts';
 import { merr } from '../../shell/messages.ts';
@@ -61,12 +63,37 @@ const linesOfOrder = ({ lines, proj }: Stored): BillLine[] =>
     asset: false,
   }));
 
-/** The lines of a bill for received goods, with the VAT of their order and what it charges besides them, such as delivery. */
-export function withOrdered(lines: BillLine[], source: Stored | undefined): BillLine[] {
-  if (!source) return lines;
-  const others = linesOfOrder(source).filter((line) => item(line.item)?.type !== 'stock');
-  const taxOf = (line: BillLine): string => source.lines.find((ordered) => ordered.item === line.item)?.tax ?? line.tax;
-  return [...lines.map((line) => ({ ...line, tax: taxOf(line) })), ...others];
+/** The lines of a bill for received goods, with the VAT of their order. */
+export const taxedAsOrdered = (lines: BillLine[], { lines: ordered }: Stored): BillLine[] =>
+  lines.map((line) => ({ ...line, tax: ordered.find(({ item }) => item === line.item)?.tax ?? line.tax }));
+
+/** What an order charges besides its goods, such as delivery. */
+export const otherCharges = (source: Stored): BillLine[] =>
+  linesOfOrder(source).filter((line) => item(line.item)?.type !== 'stock');
+
+/**
+ * The lines of an invoice for delivered goods as their order charges them. Where it has several lines of an item, such as some
+ * for free, they come one after the other, behind the `earlier` lines of the invoice.
+ */
+export function chargedAsOrdered(delivered: readonly GridLine[], source: Stored, earlier: readonly GridLine[]): GridLine[] {
+  const ordered = (invoiceOf(source).lines ?? []).map((line) => ({ line, left: line.qty }));
+  const charge = (goods: GridLine): GridLine[] => {
+    const own = ordered.filter(({ line }) => line.item === goods.item);
+    if (!own[0]) return [goods];
+    let open = numberOf(goods.qty);
+    const parts: GridLine[] = [];
+    for (const part of own) {
+      const qty = Math.min(part.left, open);
+      part.left = r4(part.left - qty);
+      open = r4(open - qty);
+      if (qty > SAME_QTY) parts.push({ ...part.line, qty });
+    }
+    // More was delivered than ordered.
+    if (open > SAME_QTY) parts.push({ ...own[0].line, qty: open });
+    return enteredPrices(parts);
+  };
+  earlier.forEach(charge);
+  return delivered.flatMap(charge);
 }
 
 export function billOf(source: Stored): Partial<Bill> {

@@ -1,16 +1,18 @@
 import { linesOfReceipt } from '../../documents/bills/bill-editor.ts';
 import { PARTY_LINKS } from '../../documents/party-change.ts';
 import { WRITTEN } from '../../documents/places.ts';
+import { linesOfDelivery } from '../../documents/sales/sale-editor.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { deleteBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { deleteSale, saveSale } from '../../ledger/documents/sales.ts';
 import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
+import type { StockDoc } from '../../ledger/records.ts';
 import { cancelStockDoc } from '../../ledger/stock/stock.ts';
 import { guard } from '../../shell/guard.ts';
 import { merr } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
-import { withOrdered } from './order-conversions.ts';
-import type { Follower } from './orders.rules.ts';
+import { chargedAsOrdered, otherCharges, taxedAsOrdered } from './order-conversions.ts';
+import type { Follower, Order } from './orders.rules.ts';
 import { checkFollower, type Document, linkOrder, order, reopenOrder, unlinkOrder } from './orders.ts';
 
 /** Links an order to what the editors save that were opened from it. */
@@ -43,6 +45,12 @@ function foreignOrder({ id, fromOrder, order: linked, ct }: EditedDocument): str
   return source && source.ct !== ct ? source.no : undefined;
 }
 
+/** The order of the edited invoice or bill, if it belongs to the party of a delivery or a goods receipt. */
+function editedOrder({ ct }: Readonly<StockDoc>): Readonly<Order> | undefined {
+  const source = order(DOC?.fromOrder ?? DOC?.order);
+  return source?.ct === ct ? source : undefined;
+}
+
 /** A layer of an operation that deletes or cancels a document: the order from which it was made is open again. */
 const reopening =
   (follower: Document, find: (id: string) => Readonly<{ order?: string }> | undefined) =>
@@ -65,7 +73,15 @@ export function install(): void {
     unlinkOrder(draft, 'bill');
     return draft;
   });
-  linesOfReceipt.wrap('orders', (earlier) => (receipt) => withOrdered(earlier(receipt), order(receipt.order)));
+  linesOfReceipt.wrap('orders', (earlier) => (receipt) => {
+    const [own, source] = [order(receipt.order), order(receipt.order) ?? editedOrder(receipt)];
+    const lines = source ? taxedAsOrdered(earlier(receipt), source) : earlier(receipt);
+    return own ? [...lines, ...otherCharges(own)] : lines;
+  });
+  linesOfDelivery.wrap('orders', (earlier) => (delivery, others) => {
+    const source = editedOrder(delivery);
+    return source ? chargedAsOrdered(earlier(delivery, others), source, others) : earlier(delivery, others);
+  });
   deleteSale.wrap('orders', reopening('sale', sale));
   deleteBill.wrap('orders', reopening('bill', bill));
   voidBill.wrap('orders', reopening('bill', bill));

@@ -9,7 +9,7 @@ import type { Bill, Sale, StockDoc } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
-import { billOf, invoiceOf, receiptOf } from './order-conversions.ts';
+import { billOf, chargedAsOrdered, invoiceOf, receiptOf } from './order-conversions.ts';
 import { install } from './order-links.ts';
 import { type Order, type OrderLine, type OrderStatus, orderFigures, ordState } from './orders.rules.ts';
 import {
@@ -197,6 +197,32 @@ describe('conversions', () => {
     } as Bill);
     linkOrder(purchase.id, 'bill', id);
     expect([purchase.status, bill(id)?.order]).toEqual(['billed', purchase.id]);
+  });
+
+  test('delivered goods are charged as they were ordered, also part by part', () => {
+    const lines = [line({ qty: 10, disc: 5, tax: 'Z' }), line({ qty: 2, price: 0 }), line({ item: '', desc: 'Delivery' })];
+    const source = save({ kind: 'so', lines });
+    const charged = (earlier: number, ...delivered: { item: string; qty: number }[]): unknown[] =>
+      chargedAsOrdered(delivered, source, [{ item: 'PIPE', qty: earlier }]).map(({ qty, price, disc, tax }) => [
+        qty,
+        price,
+        disc,
+        tax,
+      ]);
+    const [paid, free] = [
+      [5, 5, 'Z'],
+      [0, 0, 'S'],
+    ];
+    expect(charged(0, { item: 'PIPE', qty: 12 })).toEqual([
+      [10, ...paid],
+      [2, ...free],
+    ]);
+    expect(charged(6, { item: 'PIPE', qty: 7 })).toEqual([
+      [4, ...paid],
+      [2, ...free],
+      [1, ...paid],
+    ]);
+    expect(chargedAsOrdered([{ item: 'BOLT', qty: 1, price: 3 }], source, [])).toEqual([{ item: 'BOLT', qty: 1, price: 3 }]);
   });
 
   test('two people at once: an order is converted, received and billed only once', () => {

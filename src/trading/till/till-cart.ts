@@ -6,6 +6,7 @@ import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { DocTotals, Item } from '../../ledger/records.ts';
 import { figure } from '../../shell/fields.ts';
 import { searchText } from '../../shell/search-text.ts';
+import { plPrice } from '../prices/price-lists.ts';
 import { type CartLine, cartTotals, type PayMode } from './till.rules.ts';
 import type { TillSale } from './till.ts';
 import { walkIn } from './till-settings.ts';
@@ -119,14 +120,18 @@ export function setQuantity(index: number, qty: number): void {
   else POS.cart.splice(index, 1);
 }
 
-export const posTotals = (): DocTotals => cartTotals(POS.cart, POS.disc);
+/** The cart as its customer pays it: by the price list, if the customer has one. */
+export const pricedCart = (): CartLine[] =>
+  POS.cart.map((line) => ({ ...line, price: plPrice(POS.ct, line.item, line.qty) ?? line.price }));
+
+export const posTotals = (): DocTotals => cartTotals(pricedCart(), POS.disc);
 
 /** The number in the cash field; nothing when it is empty, NaN when it is no number. */
 export const typedCash = (): number | undefined => (POS.cash.trim() ? figure(POS.cash) : undefined);
 
 export const clampedPercent = (text: string): number => Math.min(100, Math.max(0, figure(text)));
 
-export const tillSale = (): TillSale => ({ cart: POS.cart, ct: POS.ct, pay: POS.pay, cash: typedCash(), disc: POS.disc });
+export const tillSale = (): TillSale => ({ cart: pricedCart(), ct: POS.ct, pay: POS.pay, cash: typedCash(), disc: POS.disc });
 
 export const isSold = ({ type, active, price }: Item): boolean => active !== false && (type === 'service' || (price ?? 0) > 0);
 

@@ -181,6 +181,7 @@ function addFields(): void {
     }),
     posct: onChange((field) => {
       POS.ct = field.value;
+      redrawCart();
     }),
     posdisc: onInput((field) => {
       POS.disc = clampedPercent(field.value);

@@ -19,7 +19,7 @@ import { seg } from '../../shell/tables/filters.ts';
 import { emptyList } from '../../shell/tables/tables.ts';
 import { type CartLine, type PayMode, paymentOf, readyAmounts, soldLines } from './till.rules.ts';
 import { unsellable } from './till.ts';
-import { isSold, POS, posCategories, posItems, posTotals, tidyTill, typedCash } from './till-cart.ts';
+import { isSold, POS, posCategories, posItems, posTotals, pricedCart, tidyTill, typedCash } from './till-cart.ts';
 import { posWh, walkIn } from './till-settings.ts';
 
 /** The screen of the till: goods on one side, the cart and its payment on the other. */
@@ -143,7 +143,7 @@ function cartLine(line: CartLine, index: number): Html {
 
 const cartLines = (): Html =>
   POS.cart.length
-    ? html`<ol class="tk" id="postk">${soldLines(POS.cart, POS.disc).map(cartLine)}</ol>`
+    ? html`<ol class="tk" id="postk">${soldLines(pricedCart(), POS.disc).map(cartLine)}</ol>`
     : html`
         <div class="void">
           ${ico('scan', 34)}

@@ -14,9 +14,10 @@ import { undelivered } from '../../ledger/stock/awaited-goods.ts';
 import { itemQty, itemValue, postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { install } from '../../warehouse/tracking/tracking.ts';
+import { savePriceList } from '../prices/price-lists.ts';
 import { type CartLine, paymentOf, readyAmounts, soldLines } from './till.rules.ts';
 import { posSell, type TillSale } from './till.ts';
-import { addToCart, addUnit, nextCustomer, POS, takeBackSale } from './till-cart.ts';
+import { addToCart, addUnit, nextCustomer, POS, setQuantity, takeBackSale, tillSale } from './till-cart.ts';
 import { dayReport } from './till-report.ts';
 
 beforeAll(install);
@@ -100,6 +101,21 @@ describe('a sale', () => {
     const invoice = sell({ cart: POS.cart });
     expect(stockDoc(invoice.dn)?.lines).toMatchObject([{ qty: 2, sns: ['S3', 'S1'] }]);
     expect(invoice.lines[0]).not.toHaveProperty('sns');
+  });
+
+  test('at the prices of the chosen customer', () => {
+    const pipe = S.items[0] as Item;
+    pipe.price = 50;
+    const rows = [1, 5].map((min) => ({ item: 'PIPE', min, price: 41 - min }));
+    savePriceList({ code: 'PL', ar: 'جملة', en: 'Trade', adj: 0, from: '', to: '', active: true, rows }, ['cust']);
+    Object.assign(POS, { co: CO_ID, cart: [], disc: 0, ct: '' });
+    addToCart(pipe, 1);
+    const charged = (ct: string, qty: number): number | undefined => {
+      POS.ct = ct;
+      setQuantity(0, qty);
+      return tillSale().cart[0]?.price;
+    };
+    expect([charged('', 1), charged('cust', 1), charged('cust', 5), charged('', 5)]).toEqual([50, 40, 36, 50]);
   });
 
   test('of the last piece at two tills: one of them is refused', () => {
