@@ -255,8 +255,21 @@ const filed = ({ status, decidedBy, decidedAt, note, result, people, ...request 
 /** A credit note's cents may have changed since its request was filed. */
 const mayDiffer = ({ kind, lines }: Partial<Sale>): number => (kind === 'cn' ? mostCents(lines ?? []) : 0) + halfUnit();
 
+/** The rule that covers what a request posts: one of several drafts, or their sum. */
+function coveringRule(list: string, records: readonly object[], { booksAfter, writer: { rules } }: Context, before?: Books) {
+  const movements = records.flatMap((record) => movementOf(list, record) ?? []);
+  const [first] = movements;
+  const total = records.length > 1 && first ? { ...first, amount: sum(movements, ({ amount }) => amount) } : undefined;
+  for (const record of records) {
+    const rule = ruleFor(list, record, booksAfter, rules, total, before);
+    if (rule) return rule;
+  }
+  return undefined;
+}
+
 /** Whether a new request matches its documents: the type, the amount and the roles that may approve it. */
-function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: Context): boolean {
+function describes(request: ApprovalRequest, context: Context): boolean {
+  const { booksAfter, writer } = context;
   const { id, type, amount, payload, roles, status } = request;
   const { list } = RTYPES[type];
   if (!!payload === hasDrafts(type) || (payload && (payload as AnyRecord)['kind'] !== type)) return false;
@@ -271,8 +284,8 @@ function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: 
     movements.every((movement) => movement?.type === type) &&
     (list === 'stockDocs' ||
       Math.abs(sum(movements, (movement) => movement?.amount) - amount) <= mayDiffer(records[0] as Partial<Sale>));
-  const covering = ruleFor(list, records[0] as object, booksAfter, rules);
-  const known = covering ? [covering] : rules.filter((rule) => rule.type === type);
+  const covering = coveringRule(list, records, context);
+  const known = covering ? [covering] : writer.rules.filter((rule) => rule.type === type);
   return isTrue && (!roles || known.some((rule) => same(rule.roles, roles)));
 }
 
@@ -309,7 +322,7 @@ export const checkRequest: Check = ({ list, before, after }, context) => {
     );
   if (!isDecided) return;
   const [earlier, posted] = [booksBefore, booksAfter].map((books) => idsOf(request).map((id) => books.find(requested, id)));
-  const record = posted?.[0];
+  const records = posted?.flatMap((record) => record ?? []) ?? [];
   // Each approval posts records of its own, or corrects one that it names.
   const isOwn =
     placesOf(request).every((place) => context.approved.get(place) === request) &&
@@ -319,7 +332,7 @@ export const checkRequest: Check = ({ list, before, after }, context) => {
   if (request.status === 'approved' && !isDone) fail('الطلب غير متاح', 'Request is not available');
   // The setting that lets administrators decide their own requests may have changed in the same upload.
   const mayDecideOwn = !isAccountant(writer) && [booksBefore, booksAfter].some(({ settings }) => settings.allowAdminSelf);
-  const rule = record && ruleFor(requested, record, booksAfter, writer.rules);
+  const rule = coveringRule(requested, records, context, booksBefore);
   if (request.status !== 'withdrawn' && !mayDecide(request, writer, mayDecideOwn, rule))
     fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
   if (request.status === 'withdrawn' && !mayWithdraw(request, writer))

@@ -60,7 +60,7 @@ import { cancelStockDoc, postStockDoc, type StockInput, stockMap } from '../../s
 import { saveBom } from '../../src/management/production/bill-of-materials.ts';
 import { type ProductionOrder, roundingLines } from '../../src/management/production/production.rules.ts';
 import { cancelProduction, produce } from '../../src/management/production/production.ts';
-import { approveRequest, gate } from '../../src/tenancy/approvals/approvals.ts';
+import { approveRequest, gate, postRequested } from '../../src/tenancy/approvals/approvals.ts';
 import { type ApprovalRequest, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
 import type { ApprovalRule } from '../../src/tenancy/roles.rules.ts';
 import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rules.ts';
@@ -578,6 +578,14 @@ await does('hr', () => {
   if (run) gate('payrolls', run, 'June', () => postPayroll(run.id));
 });
 
+// It names the smaller bill first.
+await does('cfo', () => {
+  const [small, large] = [bill(115), bill(230_000)];
+  gate('bills', large, 'Bills', () => approveBill(large.id));
+  const request = Object.assign(requestFor('bill'), { ref: small.id, along: [large.id], amount: 230_115, roles: null });
+  small.pending = request.id;
+});
+
 /** Pays an advance, but to another account. */
 const advanceTo = (counterAcc: string) => () => {
   const loan = newLoan(S.employees[0] as Employee, 900, 5, '2026-08');
@@ -587,7 +595,7 @@ const advanceTo = (counterAcc: string) => () => {
 /** Approves a request without asking who may. */
 const approve = (type: string) => () => {
   const request = requestFor(type);
-  const { id: result } = request.ref ? issueSale(request.ref) : postVoucher(request.payload as VoucherInput);
+  const { id: result } = postRequested(request);
   Object.assign(request, { status: 'approved', decidedBy: CURU?.id, result });
 };
 const waiting = () => S.sales.find(({ pending }) => pending) as Sale;
@@ -778,6 +786,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a request in the name of somebody else', fileAs({ by: 'x' }), 'Request is not available'],
   ['accountant', 'the approval of an invoice of 150,000', approve('sale'), NOT_AUTHORISED],
   ['accountant', 'the approval of the own payment', approve('pay'), NOT_AUTHORISED],
+  ['accountant', 'the approval of a bill of 230,000 behind one of 115', approve('bill'), NOT_AUTHORISED],
   [
     'accountant',
     'the invoice that waits, in another currency',

@@ -215,9 +215,11 @@ export function correctVoucher(id: string, input: VoucherInput, desc: string): {
 export const poster = () => ({ role: roleOf(), rules: S.approvalRules });
 
 /** The rule that covers what a request will post. */
-function ruleOf({ type, amount, ref, payload }: ApprovalRequest): ApprovalRule | undefined {
-  const record = refDoc(type, ref) ?? payload;
-  return record ? ruleFor(RTYPES[type].list, record, openBooks, S.approvalRules, { type, amount }) : undefined;
+function ruleOf({ type, amount, ref, payload, reason }: ApprovalRequest): ApprovalRule | undefined {
+  const record = (refDoc(type, ref) ?? payload) as Partial<Draft> | null;
+  // Opening balances were judged together with the rest of their import.
+  const isFree = record?.opening && reason === 'perm';
+  return record && !isFree ? ruleFor(RTYPES[type].list, record, openBooks, S.approvalRules, { type, amount }) : undefined;
 }
 
 function mayUserDecide(request: ApprovalRequest, user: User, id = user.id): boolean {
