@@ -312,13 +312,13 @@ describe('goods that had moved before their invoice or bill', () => {
 
   test('two invoices take a part each of one delivery, also at the same moment, but not the same pieces', async () => {
     const [six, four, three, dn] = mine.work(() => [invoice(6), invoice(4), invoice(3), move('dn', 10)]);
-    const last = await open('admin');
-    await exchange(mine, theirs, last);
+    const [officer, last] = [await open('sales'), await open('admin')];
+    await exchange(mine, officer, last);
     mine.work(link(six, dn));
-    theirs.work(link(four, dn));
+    officer.work(link(four, dn));
     last.work(link(three, dn));
-    await exchange(mine, theirs, last, mine);
-    expect([mine.lost, theirs.lost, reasons(last)]).toEqual([
+    await exchange(mine, officer, last, mine);
+    expect([mine.lost, officer.lost, reasons(last)]).toEqual([
       [],
       [],
       [expect.stringMatching(/^The goods of delivery DN-\d+ are already invoiced/)],

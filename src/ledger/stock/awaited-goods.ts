@@ -168,19 +168,21 @@ export function priceDifferences(to: string): number {
   for (const { reversalOf, date } of S.entries) if (reversalOf && date <= to) cancelled.add(reversalOf);
   const isThere = (document: Stored<Bill | StockDoc> | undefined): boolean =>
     !!document?.je && document.date <= to && !cancelled.has(document.je);
-  const received = new Map<string, number>();
+  const received = new Map<string, Stored<StockDoc>[]>();
   let waiting = 0;
   for (const receipt of S.stockDocs) {
     if (receipt.kind !== 'grn' || receipt.adjAcc || !isThere(receipt)) continue;
     const owner = receipt.billed ?? '';
-    if (isThere(bill(owner))) received.set(owner, (received.get(owner) ?? 0) + receipt.total);
+    if (isThere(bill(owner))) received.set(owner, [...(received.get(owner) ?? []), receipt]);
     else waiting += receipt.total;
   }
   for (const document of S.bills) {
     if (!isThere(document)) continue;
     const billed = sum(goodsLines(document, [account]), (line) => lineCalc(line).net);
-    const came = received.get(document.id) ?? 0;
-    if (!document.grn || !came) waiting -= Math.max(0, billed - came);
+    const receipts = received.get(document.id) ?? [];
+    const left = billed - sum(receipts, ({ total }) => total);
+    const isHere = receipts.length > 0 && (!!document.grn || hasAllPieces(document, receipts));
+    if (left > 0 && !isHere) waiting -= left;
   }
   return r2(waiting - bal(account, { to }));
 }
@@ -289,8 +291,11 @@ export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'date' | 'ct' | 'lines
 }
 
 /** The quantities of items. Goods of several lots or bins have a line for each. */
-const quantitiesOf = (lines: readonly Stored<Goods>[]): Map<string, number> =>
-  new Map(lines.map(({ item }) => [item, sumQty(lines.filter((line) => line.item === item))]));
+function quantitiesOf(lines: readonly Stored<Goods>[]): Map<string, number> {
+  const quantities = new Map<string, number>();
+  for (const { item, qty } of lines) quantities.set(item, (quantities.get(item) ?? 0) + qty);
+  return quantities;
+}
 
 const isWithin = (goods: ReadonlyMap<string, number>, left: ReadonlyMap<string, number>): boolean =>
   [...goods].every(([item, qty]) => qty <= (left.get(item) ?? 0) + SAME_QTY);
@@ -336,11 +341,11 @@ const COMPARED = 100;
 
 const movedWith = groupedBy(({ kind, ct }: Stored<StockDoc>) => (ct ? [joined(kind, ct)] : []));
 
+const stockItems = groupedBy(({ ar, en, type }: Stored<Item>) => (type === 'stock' ? [ar, en ?? ''] : []));
+
 /** The item of a line on a bill. One that was typed is recognised by its name. */
-export function billedItem({ item, desc }: Stored<BillLine>): string {
-  const isNamed = ({ ar, en, type }: Stored<Item>): boolean => type === 'stock' && [ar, en].includes(desc.trim());
-  return item || S.items.find(isNamed)?.id || '';
-}
+export const billedItem = ({ item, desc }: Stored<BillLine>): string =>
+  item || (desc.trim() && stockItems(S.items, desc.trim())[0]?.id) || '';
 
 type Share = 'all' | 'some' | undefined;
 
@@ -367,8 +372,11 @@ function shareIn(documents: readonly Stored<StockDoc>[], awaiting: Stored<Sale |
 }
 
 /** Whether receipts have brought in all pieces of a bill that names its items. The rest of its value is a difference in price. */
-export const hasAllPieces = (document: Stored<Bill>): boolean =>
-  goodsOf(document.id).some(({ adjAcc }) => !adjAcc) && goodsLines(document).every(billedItem) && shareIn([], document) === 'all';
+export function hasAllPieces(document: Stored<Bill>, receipts: readonly Stored<StockDoc>[] = goodsOf(document.id)): boolean {
+  const billed = goodsLines(document).map((line) => ({ item: billedItem(line), qty: line.qty }));
+  const received = receipts.flatMap(({ lines, adjAcc }) => (adjAcc ? [] : lines));
+  return billed.every(({ item }) => item) && isWithin(quantitiesOf(billed), quantitiesOf(received));
+}
 
 /**
  * Deliveries without an invoice that may have brought an invoice its goods, or receipts without a bill those of a bill: together
