@@ -478,7 +478,8 @@ function withDashedDays(rows: Rows): Rows {
     const figures = Object.keys(columnsIn([titleOf(title)], IN_DAYS)).length
       ? below.flatMap((row) => row[at] ?? []).filter(isFigure)
       : [];
-    return figures.length && figures.every(isDigits) ? at : [];
+    // Below the lines may stand "Page 1".
+    return 2 * figures.filter(isDigits).length > figures.length ? at : [];
   });
   const dashed = (cell: CellContent, at: number): CellContent =>
     columns.includes(at) && isDigits(cell) ? bDigits(textIn(cell)).replace(DIGITS_OF_DAY, '$1-$2-$3') : cell;
