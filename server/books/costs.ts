@@ -3,12 +3,12 @@ import { same } from '../../src/cloud/merging/hash.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import { type Books, type Change, keyIn, withChanges, withSettings } from '../../src/ledger/books.ts';
 import { r2, r4, sum } from '../../src/ledger/money.ts';
-import { REVERSAL } from '../../src/ledger/posting/reversal.ts';
+import { documentOf, isReversal, REVERSAL } from '../../src/ledger/posting/reversal.ts';
 import { countedValue, stockLines } from '../../src/ledger/posting/stock-entry.ts';
 import type { JournalEntry, JournalLine, LineInput, StockDoc, StockMove } from '../../src/ledger/records.ts';
 import { averageOf, issueValue } from '../../src/ledger/stock/issue-value.ts';
 import { costOfReturn, type OnHand, Units } from '../../src/ledger/stock/units.ts';
-import { divided, type LandedCost, landedLines } from '../../src/trading/landed-costs/landed-costs.rules.ts';
+import { divide, type LandedCost, landedLines } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { badRequest } from '../refusals.ts';
 
 /**
@@ -52,8 +52,9 @@ class Stock {
     return [...this.#stored(item), ...this.#of(item).added];
   }
 
-  unitsOf(item: string, receipts: readonly string[]): Units {
-    return new Units(this.#movesOf(item), this.#books.settings.costing, receipts);
+  /** The units that came in with these receipts, and what the item is worth. */
+  unitsOf(item: string, receipts: readonly string[]): { units: Units; value: number } {
+    return { units: new Units(this.#movesOf(item), this.#books.settings.costing, receipts), value: this.#of(item).value };
   }
 
   /** What the units of a move cost when they are issued now. */
@@ -136,11 +137,11 @@ function allocatedNow(record: LandedCost, moves: readonly StockMove[], stock: St
   );
   if (received.length !== record.lines.length || received.some(({ item }, n) => item !== record.lines[n]?.item))
     throw badRequest();
-  const units = new Map(received.map(({ item }) => [item, stock.unitsOf(item, record.grns)]));
-  const lines = record.lines.map((line, n) => {
-    const { item, receipt } = received[n] as (typeof received)[number];
-    return { ...line, ...divided(line.share, units.get(item)?.shareLeft(receipt) ?? 0) };
-  });
+  const parts = divide(
+    record.lines.map(({ share }, n) => ({ ...(received[n] as (typeof received)[number]), share })),
+    (item) => stock.unitsOf(item, record.grns),
+  );
+  const lines = record.lines.map((line, n) => ({ ...line, ...parts[n] }));
 
   // Pages of the former release have no moves for goods that are sold.
   const isFormer = moves.every(({ sold }) => sold === undefined);
@@ -150,6 +151,7 @@ function allocatedNow(record: LandedCost, moves: readonly StockMove[], stock: St
       'تحرّكت البضاعة نفسها من جهاز آخر في الوقت نفسه. وزّع التكاليف من جديد',
       'The same goods were moved on another device at the same moment. Allocate the costs again',
     );
+  if (moves.length !== places.length) throw badRequest();
   const allocated = moves.map((move, n) => {
     const [line, receipt] = [lines[places[n] ?? -1], received[places[n] ?? -1]?.receipt];
     return line ? { ...move, receipt, value: line.stock, sold: line.sold } : move;
@@ -159,6 +161,16 @@ function allocatedNow(record: LandedCost, moves: readonly StockMove[], stock: St
   return { document, moves: allocated, lines: landedLines(document, books).map(journalLine) };
 }
 
+/** The moves that cancel a document, with the values of its own. Those of import costs also take back what was charged for sold goods. */
+function reversed(moves: readonly StockMove[], originals: readonly StockMove[]): StockMove[] {
+  if (moves.length !== originals.length) throw badRequest();
+  return moves.map((move, n) => {
+    const { value, receipt, sold } = originals[n] as StockMove;
+    const costs = { ...(receipt && { receipt }), ...(sold !== undefined && { sold: r2(-sold) }) };
+    return { ...move, value: r2(-value), ...costs };
+  });
+}
+
 /** The changes of an upload, with issues at what they cost after everything that is stored. `stored` gives all earlier moves. */
 export const recost = (changes: Changeset, books: Books, stored: () => readonly StockMove[]): Changeset =>
   withSettings(books.settings, () => {
@@ -166,15 +178,22 @@ export const recost = (changes: Changeset, books: Books, stored: () => readonly 
       changes.records.flatMap((change) => (change.list === list && !change.before ? [change.after as T] : []));
     const documents = new Map(added<StockDoc>('stockDocs').map((document) => [document.id, document]));
     const allocations = new Map(added<LandedCost>('landed').map((record) => [record.id, record]));
-    if (!documents.size && !allocations.size) return changes;
+    const addedMoves = added<StockMove>('moves');
+    const cancelled = new Set(
+      changes.records.flatMap(({ list, before, after }) =>
+        list === 'landed' && before?.['status'] !== 'cancelled' && after?.['status'] === 'cancelled' ? [String(after['id'])] : [],
+      ),
+    );
+    if (!documents.size && !allocations.size && !cancelled.size && !addedMoves.some(({ receipt }) => receipt)) return changes;
 
     const groups = new Map<string, StockMove[]>();
-    for (const move of added<StockMove>('moves')) {
+    for (const move of addedMoves) {
       const group = groups.get(move.doc) ?? [];
       groups.set(move.doc, group);
       group.push(move);
     }
-    for (const id of allocations.keys()) if (!groups.has(id)) groups.set(id, []);
+    for (const id of [...allocations.keys(), ...[...cancelled].map((id) => id + REVERSAL)])
+      if (!groups.has(id)) groups.set(id, []);
     const later = withChanges(books, changes.records as Change[]);
     const reversals = new Map(added<JournalEntry>('entries').map(({ id, reversalOf = '' }) => [reversalOf, id]));
     const revised = new Map<string, object>();
@@ -184,23 +203,29 @@ export const recost = (changes: Changeset, books: Books, stored: () => readonly 
       movesOf.set(item, moves);
       return moves;
     });
+    /** The moves of the upload with their values of now, by document. */
+    const posted = new Map<string, readonly StockMove[]>();
+    /** What a cancellation takes back. Only for import costs, the server reads the moves of documents that are stored. */
+    const originalsOf = (id: string): readonly StockMove[] | undefined =>
+      posted.get(id) ?? (cancelled.has(id) ? stored().filter(({ doc }) => doc === id) : undefined);
     for (const [id, moves] of groups) {
       const [document, allocation] = [documents.get(id), allocations.get(id)];
+      const originals = isReversal(id) ? originalsOf(documentOf(id)) : undefined;
+      if (!allocation && !originals && moves.some(({ receipt }) => receipt)) throw badRequest();
       const isValued = document && (document.creditNote || moves.some(({ qty }) => qty < 0));
       const now = isValued
         ? valuedNow(document, moves, stock.copy(), later)
         : allocation && allocatedNow(allocation, moves, stock, later);
-      for (const move of now?.moves ?? moves.map((move) => (revised.get(move.id) as StockMove | undefined) ?? move))
+      const final = now?.moves ?? (originals ? reversed(moves, originals) : moves);
+      posted.set(id, final);
+      for (const [n, move] of final.entries()) {
         stock.add(move);
+        if (!same(move, moves[n])) revised.set(move.id, move);
+      }
       if (!now) continue;
-      for (const record of [now.document, ...now.moves]) revised.set(record.id, record);
+      revised.set(now.document.id, now.document);
       const je = (document ?? allocation)?.je;
       if (je) revised.set(je, { lines: now.lines });
-      // A document that is cancelled already takes the same values back.
-      for (const [n, move] of (groups.get(id + REVERSAL) ?? []).entries()) {
-        const { value = 0, receipt, sold } = now.moves[n] ?? {};
-        revised.set(move.id, { ...move, value: r2(-value), ...(receipt && { receipt, sold: r2(-(sold ?? 0)) }) });
-      }
       const reversal = je && reversals.get(je);
       if (reversal) revised.set(reversal, { lines: now.lines.map((line) => ({ ...line, dr: line.cr, cr: line.dr })) });
     }

@@ -1,11 +1,13 @@
 import { beforeAll, expect, test } from 'vitest';
+import { uid } from '../../src/kernel/random.ts';
 import { S, type User } from '../../src/kernel/state.ts';
+import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { role } from '../../src/ledger/lookups.ts';
 import type { JournalEntry, JournalLine, StockMove } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { itemQty, postStockDoc } from '../../src/ledger/stock/stock.ts';
 import type { LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
-import { cancelLandedCosts, ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
+import { allocateBilled, cancelLandedCosts, ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import { setTarget } from '../../src/trading/reps/sales-targets.ts';
 import { notYours } from '../refusals.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
@@ -90,6 +92,51 @@ test('what a page says about costs counts for nothing: import costs go where the
   });
   await page.exchange();
   expect(page.lost.splice(0)).toHaveLength(1);
+});
+
+test('what goods have cost that are sold follows from the allocations alone', async () => {
+  const page = await open('store');
+  const receipt = page.work(receive);
+  const costs = page.work(() => allocate(receipt));
+  await page.exchange();
+  const surplus = (): void => {
+    const move = S.moves.findLast(({ sold }) => sold !== undefined) as StockMove;
+    S.moves.push({ ...move, id: uid(), value: 0, sold: 1_000_000 });
+  };
+  for (const work of [() => {}, () => allocate(receipt), () => cancelLandedCosts(costs)]) {
+    page.work(work);
+    page.work(surplus);
+    await page.exchange();
+    expect(page.lost.splice(0).length).toBeGreaterThan(0);
+  }
+  page.work(() => {
+    cancelLandedCosts(costs);
+    Object.assign(S.moves.at(-1) as StockMove, { sold: -1_000_000 });
+  });
+  await page.exchange();
+  expect([page.lost, page.books.moves.at(-1)?.sold]).toEqual([[], 0]);
+});
+
+/** Ten pieces that came in at 10.00 are billed at another price, and the difference is allocated, or that of a third price. */
+function billAt(price: number, allocated = price): LandedCost {
+  const line = { desc: 'Cable', item: 'CABLE', acc: role('grni'), qty: 10, price, tax: 'Z' };
+  const bill = approveBill(saveBill({ ct: 'sup', date, grn: receive(), lines: [line] }).id);
+  allocateBilled({ ...bill, lines: [{ ...line, price: allocated }] });
+  return S.landed.at(-1) as LandedCost;
+}
+
+test.each<[what: string, work: () => unknown, refused?: string]>([
+  ['at a higher price', () => billAt(12)],
+  ['at a lower price, and cancelled', () => cancelLandedCosts(billAt(7).id)],
+  ['at another price than was allocated', () => billAt(12, 5), 'does not match the bill and its goods receipt'],
+  ['by no bill at all', () => void delete billAt(7).bill, "can't be negative"],
+])('goods are billed %s', async (_, work, refused = '') => {
+  const page = await open('accountant');
+  page.work(work);
+  await page.exchange();
+  const reasons = page.lost.splice(0).map(({ reason }) => reason?.en);
+  expect(reasons.join()).toContain(refused);
+  expect([reasons.length > 0, checkBooks(page.books)]).toEqual([!!refused, []]);
 });
 
 test.each<[role: string, what: string, refused: string[]]>([

@@ -28,9 +28,10 @@ export const landedCost = formOf<LandedCost>()({
   grns: z.array(text).refine((receipts) => new Set(receipts).size === receipts.length),
   nth: z.array(count),
   basis: z.enum(['value', 'qty', 'eq']),
-  costs: z.array(formOf<ImportCost>()({ d: text, acc: text, amt: notNegative })),
+  costs: z.array(formOf<ImportCost>()({ d: text, acc: text, amt: amount })),
   total: amount,
-  lines: z.array(formOf<LandedLine>()({ item: text, wh: text, share: notNegative, stock: notNegative, sold: notNegative })),
+  lines: z.array(formOf<LandedLine>()({ item: text, wh: text, share: amount, stock: amount, sold: amount })),
+  bill: maybe.text,
   je: text,
   status: z.enum(['posted', 'cancelled']),
 });

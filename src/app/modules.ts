@@ -133,6 +133,7 @@ import { install as invoiceMessage } from '../trading/collecting/invoice-message
 import { install as paymentAlert } from '../trading/collecting/payment-alert.ts';
 import { install as paymentLinkButtons } from '../trading/collecting/payment-link-buttons.ts';
 import { install as paymentLinks } from '../trading/collecting/payment-links.ts';
+import { install as billedPrices } from '../trading/landed-costs/billed-prices.ts';
 import { install as tradingMenu } from '../trading/menu.ts';
 import { install as orderLinks } from '../trading/orders/order-links.ts';
 import { install as pipelineAlert } from '../trading/pipeline/pipeline-alert.ts';
@@ -267,6 +268,7 @@ const MODULES: readonly (() => void)[] = [
   payrollSpread,
   tradingMenu,
   orderLinks,
+  billedPrices,
   salesRepMaster,
   repReport,
   customerPrices,

@@ -46,12 +46,12 @@ export function install(): void {
   IC['ship'] =
     'M3 15.5h18l-2 4.4a1.5 1.5 0 0 1-1.4.9H6.4a1.5 1.5 0 0 1-1.4-.9zM5.5 15.5V10h13v5.5M12 10v5.5M9 10V6.5h6V10M12 6.5V3.5';
   xNav('inv', 'grn', ['landed', 'تكاليف الاستيراد', 'Landed costs', 'ship'], 'inv.view');
-  SRC['landed'] = {
-    ar: 'تكاليف استيراد',
-    en: 'Landed costs',
+  const allocation = {
     open: ['ldview', 'فتح المستند', 'Open document'],
-    find: (id) => S.landed.find((record) => record.id === id),
-  };
+    find: (id: string) => S.landed.find((record) => record.id === id),
+  } as const;
+  SRC['landed'] = { ar: 'تكاليف استيراد', en: 'Landed costs', ...allocation };
+  SRC['price'] = { ar: 'فرق سعر فاتورة', en: 'Price of a bill', ...allocation };
   xNav('sales', 'receipts', ['collect', 'التحصيل والتذكير', 'Collections', 'wa'], 'sales.view');
   onDemand(['pos'], () => import('./till/till-screen.ts'));
   onDemand(

@@ -88,6 +88,10 @@ export function reconcile(asOf: string): Record<string, number> {
     S.bills.filter((d) => d.status === 'approved').flatMap((d) => d.lines),
     (line) => (line.acc === role('grni') ? lineCalc(line).net : 0),
   );
+  const allocated = sum(
+    S.entries.filter(({ src, reversedBy }) => src?.t === 'price' && !reversedBy).flatMap(({ lines }) => lines),
+    ({ acc, dr, cr }) => (acc === role('grni') ? cr - dr : 0),
+  );
   const found = {
     'debits and credits': sum(
       [...map].filter(([code]) => own(code)),
@@ -97,7 +101,7 @@ export function reconcile(asOf: string): Record<string, number> {
     suppliers: sum(S.contacts, ({ id, kind }) => kind === 'supplier' && Math.abs(partyDifference(id, 'pay', asOf))),
     'open documents': openDifference(),
     stock: sum([...stockMap().values()], (stock) => stock.value) - invGL() + inTransit(AFTER_ALL),
-    'received, not billed': of(role('grni')) - received + billed,
+    'received, not billed': of(role('grni')) - received + billed - allocated,
     assets: sum([...assetAccounts()].filter(own), of) - registered(),
     VAT: sum([
       vatReturn('1900-01-01', AFTER_ALL).net,

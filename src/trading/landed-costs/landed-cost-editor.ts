@@ -11,15 +11,16 @@ import { accountList, CHOICES, lazySel } from '../../shell/choices.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, inp, sel, tickedAfter, v } from '../../shell/fields.ts';
 import { type RowField, readRows, rowTable } from '../../shell/module-kit.ts';
+import type { Field } from '../../shell/registries.ts';
+import { searchText } from '../../shell/search-text.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { type CostBasis, holdsCosts, type ImportCost } from './landed-costs.rules.ts';
 import { isReceipt, type LandedInput, ldAlloc } from './landed-costs.ts';
 
 /** The editor that allocates landed costs, with a preview of the result. */
 
+/** How many receipts are shown at once. The search finds the others. */
 const OFFERED = 40;
-
-const offeredReceipts = (): StockDoc[] => newestFirst(S.stockDocs.filter(isReceipt)).slice(0, OFFERED);
 
 CHOICES['costAccounts'] = accountList(holdsCosts);
 
@@ -38,13 +39,30 @@ const costFields = (): RowField<ImportCost>[] => {
   ];
 };
 
-const receiptBox = ({ id, no, ct, date, total }: StockDoc): Html =>
+const receiptBox = ({ id, no, ct, date, total }: StockDoc, isChosen: boolean): Html =>
   chk(
     `ld_grn_${id}`,
-    false,
+    isChosen,
     html`<span><span class="num">${no}</span> · ${nm(contact(ct))} · ${D(date)} · ${M(total, 0)}</span>`,
     { on: 'ldpv' },
   );
+
+/** The chosen receipts, and the newest of those that are searched for. */
+function receiptBoxes(receipts: readonly StockDoc[], chosen: readonly string[] = [], search = ''): Html {
+  const wanted = searchText(search);
+  const [own, others] = [receipts.filter(({ id }) => chosen.includes(id)), receipts.filter(({ id }) => !chosen.includes(id))];
+  const found = others.filter(({ no, ct, date }) => searchText([no, nm(contact(ct)), date].join(' ')).includes(wanted));
+  return html`
+    ${own.map((receipt) => receiptBox(receipt, true))}
+    ${found.slice(0, OFFERED).map((receipt) => receiptBox(receipt, false))}
+    ${!found.length && !own.length && html`<p class="muted">${L('لا توجد نتائج', 'Nothing found')}</p>`}
+  `;
+}
+
+const allReceipts = (): StockDoc[] => newestFirst(S.stockDocs.filter(isReceipt));
+
+export const findReceipts = ({ value }: Field): void =>
+  redraw('ld_grns', receiptBoxes(allReceipts(), tickedAfter('ld_grn_'), value), true);
 
 /** What the editor holds. */
 export const ldRead = (rows = readRows<ImportCost>('ld_costs')): LandedInput => ({
@@ -81,7 +99,7 @@ export const showPreview = (): void => {
 
 /** Opens the editor. New costs are credited to the clearing account. */
 export function openAllocation(clearing: string): void {
-  const receipts = offeredReceipts();
+  const receipts = allReceipts();
   openModal({
     cls: 'wide',
     title: L('توزيع تكاليف استيراد', 'Allocate landed costs'),
@@ -105,8 +123,16 @@ export function openAllocation(clearing: string): void {
       <div>
         <b>${L('سندات الاستلام', 'Goods receipts')}</b>
         ${
+          receipts.length > OFFERED &&
+          inp('ld_find', '', {
+            type: 'search',
+            on: 'ldfind',
+            ph: L('ابحث بالرقم أو المورد أو التاريخ', 'Search number, supplier or date'),
+          })
+        }
+        ${
           receipts.length
-            ? html`<div class="ticks long">${receipts.map(receiptBox)}</div>`
+            ? html`<div class="ticks long" id="ld_grns">${receiptBoxes(receipts)}</div>`
             : html`<p class="muted">${L('لا توجد سندات استلام مرحّلة', 'No posted goods receipts')}</p>`
         }
       </div>

@@ -5,7 +5,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
-import { item, openBooks, stockDoc } from '../../ledger/lookups.ts';
+import { bill, item, openBooks, stockDoc } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { D, docNo, M, pill } from '../../shell/cells.ts';
 import { ask, askPlace, closeButton, openModal } from '../../shell/dialog.ts';
@@ -13,7 +13,7 @@ import { finish, guard } from '../../shell/guard.ts';
 import { filledRows } from '../../shell/module-kit.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { ldRead, openAllocation, showPreview } from './landed-cost-editor.ts';
+import { findReceipts, ldRead, openAllocation, showPreview } from './landed-cost-editor.ts';
 import type { CostBasis, ImportCost, LandedCost } from './landed-costs.rules.ts';
 import { cancelLandedCosts, ldClr, ldc, postLandedCosts } from './landed-costs.ts';
 
@@ -24,6 +24,9 @@ const BASES: Readonly<Record<CostBasis, readonly [ar: string, en: string]>> = {
   qty: ['الكمية', 'Quantity'],
   eq: ['بالتساوي', 'Equally'],
 };
+
+const basisName = ({ basis, bill: id }: LandedCost): string =>
+  id ? L('سعر الفاتورة ', 'Price of bill ') + (bill(id)?.no ?? '') : L(...BASES[basis]);
 
 const receiptNumbers = ({ grns }: LandedCost): string => grns.map((id) => stockDoc(id)?.no).join(L('، ', ', '));
 
@@ -66,7 +69,7 @@ const landedView = (): ViewResult => ({
           { h: L('الرقم', 'No.'), f: ({ no }) => docNo(no) },
           { h: L('التاريخ', 'Date'), f: ({ date }) => D(date) },
           { h: L('سندات الاستلام', 'Goods receipts'), f: receiptNumbers },
-          { h: L('أساس التوزيع', 'Basis'), minor: 1, f: ({ basis }) => L(...BASES[basis]) },
+          { h: L('أساس التوزيع', 'Basis'), minor: 1, f: basisName },
           { h: L('المبلغ', 'Amount'), n: true, f: ({ total }) => M(total) },
           { h: L('الحالة', 'Status'), f: ({ status }) => pill(status) },
         ],
@@ -86,7 +89,7 @@ function viewAllocation(id: string): void {
   const total = (part: 'share' | 'stock' | 'sold') => M(sum(record.lines, (line) => line[part]));
   openModal({
     cls: 'mid',
-    title: viewTitle(L('تكاليف استيراد', 'Landed costs'), record.no, record.status),
+    title: viewTitle(record.bill ? basisName(record) : L('تكاليف استيراد', 'Landed costs'), record.no, record.status),
     body: html`
       ${tbl(
         [
@@ -124,7 +127,7 @@ const askCancel = (id: string): void =>
 
 export function install(): void {
   VIEWS.add({ landed: landedView });
-  ON.add({ ldpv: showPreview });
+  ON.add({ ldpv: showPreview, ldfind: findReceipts });
   ACT.wrap('rowrm', 'landedCosts', (earlier) => (button, event) => {
     earlier(button, event);
     showPreview();

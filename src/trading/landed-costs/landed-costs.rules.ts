@@ -1,16 +1,22 @@
-import { type Books, joined } from '../../ledger/books.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { addSum, type Books, joined } from '../../ledger/books.ts';
+import { r2, SAME_QTY, sum, sumQty } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
-import { gather } from '../../ledger/posting/entry-lines.ts';
+import { gather, side } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
+import { lineCalc } from '../../ledger/posting/lines.ts';
 import { documentOf } from '../../ledger/posting/reversal.ts';
-import type { Account, LineInput } from '../../ledger/records.ts';
+import type { Account, Bill, LineInput, StockDoc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { isLineAccount } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
+import type { Units } from '../../ledger/stock/units.ts';
+import { NOT_NEGATIVE } from '../../ledger/values.ts';
 
-/** Landed costs: freight, customs duty and other costs of imported goods, spread over goods receipts. */
+/**
+ * Landed costs: freight, customs duty and other costs of imported goods, spread over goods receipts. What a bill charges for goods
+ * beyond the cost of their receipt is allocated in the same way. It is negative when the bill is lower.
+ */
 
 export type CostBasis = 'value' | 'qty' | 'eq';
 
@@ -44,6 +50,8 @@ export interface LandedCost {
   costs: ImportCost[];
   total: number;
   lines: LandedLine[];
+  /** The bill that has charged another price for the goods of its receipt. */
+  bill?: string;
   je: string;
   status: 'posted' | 'cancelled';
 }
@@ -66,10 +74,22 @@ export const NO_COST_ACCOUNT = [
   'Costs are taken from an asset or liability account, not from a cash or bank account or the balance of a customer, supplier or employee',
 ] as const;
 
-/** Divides the costs of a receipt line by how much of the receipt is still in stock, wherever it is. */
-export function divided(share: number, left: number): Pick<LandedLine, 'stock' | 'sold'> {
-  const stock = r2(share * left);
-  return { stock, sold: r2(share - stock) };
+/**
+ * Divides the share of each receipt line by how much of the receipt is still in stock, wherever it is. No item loses more value than
+ * it has.
+ */
+export function divide(
+  lines: readonly Readonly<{ item: string; receipt: string; share: number }>[],
+  stockOf: (item: string) => { units: Units; value: number },
+): Pick<LandedLine, 'stock' | 'sold'>[] {
+  const stocks = new Map<string, { units: Units; value: number }>();
+  return lines.map(({ item, receipt, share }) => {
+    const present = stocks.get(item) ?? stockOf(item);
+    stocks.set(item, present);
+    const stock = r2(Math.max(share * present.units.shareLeft(receipt), -present.value));
+    present.value += stock;
+    return { stock, sold: r2(share - stock) };
+  });
 }
 
 /** Moves the costs from the accounts on which they wait to the inventory and to the cost of sales. */
@@ -77,11 +97,35 @@ export function landedLines({ lines, costs }: Pick<LandedCost, 'lines' | 'costs'
   const charged = lines.flatMap(({ item, stock, sold }) => {
     const accounts = itemAccs(item, books);
     return [
-      { acc: accounts.inv, dr: stock },
-      { acc: accounts.cogs, dr: sold },
+      { acc: accounts.inv, amount: stock },
+      { acc: accounts.cogs, amount: sold },
     ];
   });
-  return gather([...charged.filter(({ dr }) => dr), ...costs.map(({ acc, amt }) => ({ acc, cr: amt }))]);
+  const amounts = [...charged, ...costs.map(({ acc, amt }) => ({ acc, amount: -amt }))];
+  return gather(
+    amounts.filter(({ amount }) => amount).map(({ acc, amount }) => ({ acc, ...side(Math.abs(amount), amount > 0) })),
+  );
+}
+
+addSum('billed differences', {
+  landed: ({ bill, status, grns, lines }) =>
+    bill && status === 'posted' ? lines.map(({ item, share }) => [joined(grns[0] ?? '', item), share]) : [],
+});
+
+/**
+ * By how much a bill changes what the goods of its receipt have cost, by item. Other quantities than received are no other price: the
+ * difference then waits on the account. So it does for items that the bill doesn't name.
+ */
+export function billedDifferences({ lines }: Readonly<Bill>, receipt: Readonly<StockDoc>, books: Books): Map<string, number> {
+  const differences = new Map<string, number>();
+  for (const item of new Set(receipt.lines.map((line) => line.item))) {
+    const received = receipt.lines.filter((line) => line.item === item);
+    const billed = lines.filter((line) => line.item === item && !line.asset && line.acc === books.role('grni'));
+    if (Math.abs(sumQty(billed) - sumQty(received)) > SAME_QTY) continue;
+    const known = sum(received, ({ value }) => value) + books.sum('billed differences', joined(receipt.id, item));
+    differences.set(item, r2(sum(billed, (line) => lineCalc(line).net) - known));
+  }
+  return differences;
 }
 
 COLLECTIONS.push({
@@ -93,7 +137,7 @@ COLLECTIONS.push({
   gate: 'inv',
   postersCancel: true,
   lasting: {},
-  posts: ['landed'],
+  posts: ['landed', 'price'],
   entryLines: (record: LandedCost, books) => [{ je: record.je, date: record.date, lines: landedLines(record, books) }],
   moves: ({ lines }: LandedCost) => lines.map(({ item, wh, stock }) => ({ item, wh, qty: 0, value: stock })),
   derived: ({ costs }: LandedCost) => ({ total: sum(costs, ({ amt }) => amt) }),
@@ -106,7 +150,8 @@ ACCOUNTS_IN.push(['landed', 'costs.acc']);
 
 addUnique(
   'landed costs of a receipt',
-  { landed: ({ grns, nth }) => grns.map((receipt, index) => joined(receipt, String(nth[index]))) },
+  // A bill is approved once, whoever allocates freight to its goods meanwhile.
+  { landed: ({ grns, nth, bill }) => (bill ? [] : grns.map((receipt, index) => joined(receipt, String(nth[index])))) },
   () => ({
     ar: 'وُزّعت تكاليف على سند الاستلام نفسه من جهاز آخر في الوقت نفسه',
     en: 'Costs were allocated to the same goods receipt on another device at the same time',
@@ -126,6 +171,30 @@ addBookRule('landed cost account', {
     };
     const [ar, en] = NO_COST_ACCOUNT;
     return status === 'posted' && costs.some(isWrong) ? { ar, en } : undefined;
+  },
+});
+
+addBookRule('billed difference', {
+  // Who may cancel a bill can't always cancel this with it.
+  changesOnly: true,
+  touches: { landed: ({ id }) => [id] },
+  check(id, books) {
+    const record = books.find('landed', id);
+    if (record?.status !== 'posted') return undefined;
+    const { no, grns, costs, lines } = record;
+    if (!record.bill) {
+      const isSound = [...costs.map(({ amt }) => amt), ...lines.map(({ share }) => share)].every(NOT_NEGATIVE.fits);
+      return isSound ? undefined : { ar: NOT_NEGATIVE.ar, en: NOT_NEGATIVE.en };
+    }
+    const [bill, receipt] = [books.find('bills', record.bill), books.find('stockDocs', grns[0] ?? '')];
+    const isOfBill = bill?.status === 'approved' && bill.grn === receipt?.id && grns.length === 1;
+    const isFromWaiting = costs.every(({ acc }) => acc === books.role('grni'));
+    const left = isOfBill && receipt ? billedDifferences(bill, receipt, books) : new Map<string, number>();
+    if (isFromWaiting && lines.every(({ item, share }) => !(left.get(item) ?? share))) return undefined;
+    return {
+      ar: `فرق السعر ${no} لا يطابق فاتورة المورد وسند استلامها`,
+      en: `The price difference ${no} does not match the bill and its goods receipt`,
+    };
   },
 });
 

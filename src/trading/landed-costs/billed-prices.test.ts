@@ -1,0 +1,94 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { S, setCURU } from '../../kernel/state.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { approveBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
+import { role, stockDoc } from '../../ledger/lookups.ts';
+import type { BillLine } from '../../ledger/records.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { inTransit, priceDifferences } from '../../ledger/stock/awaited-goods.ts';
+import { cancelStockDoc, itemValue, postStockDoc } from '../../ledger/stock/stock.ts';
+import { reconcile } from '../../ledger/testing/reconcile.ts';
+import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
+import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { install } from './billed-prices.ts';
+
+/** 50 pipes and 10 bolts came in at 2.00 each. 20 of the pipes are sold. */
+let receipt = '';
+
+const date = '2026-07-01';
+
+beforeAll(install);
+
+beforeEach(() => {
+  openCompany((d) => {
+    const users = ['accountant', 'buyer'].map((id) => ({ id, username: id, role: id }));
+    const buyer = { id: 'buyer', ar: '', en: '', perms: ['purch.create', 'purch.post', 'purch.cancel'] as const };
+    Object.assign(d, { users, roles: [...defaultRoles(), buyer] });
+  });
+  signIn('accountant');
+  receipt = postStockDoc({
+    kind: 'grn',
+    date: '2026-07-02',
+    wh: 'WH-01',
+    ct: 'sup',
+    lines: [
+      { item: 'PIPE', qty: 50, cost: 2 },
+      { item: 'BOLT', qty: 10, cost: 2 },
+    ],
+  }).id;
+  postStockDoc({ kind: 'dn', date: '2026-07-03', wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 20 }] });
+});
+
+const signIn = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
+
+const line = (item: string, qty: number, price: number): BillLine => ({
+  ...{ desc: item, item, qty, price, tax: 'Z' },
+  acc: role('grni'),
+});
+
+const bill = (...lines: BillLine[]): string => approveBill(saveBill({ ct: 'sup', date, grn: receipt, lines }).id).id;
+
+/** The value of pipes and bolts, the cost of sales, and what is left on the account for receipts without a bill. */
+function figures(): number[] {
+  expect([checkBooks(S), reconcile(TODAY), inTransit(TODAY)]).toEqual([[], {}, 0]);
+  return [itemValue('PIPE'), itemValue('BOLT'), bal('5104'), priceDifferences(TODAY)];
+}
+
+test.each<[what: string, lines: () => BillLine[], billed: number[]]>([
+  ['higher and lower prices', () => [line('BOLT', 10, 1.5), line('PIPE', 50, 10)], [300, 15, 200, 0]],
+  ['a delivery charge', () => [line('PIPE', 50, 2), line('BOLT', 10, 2), { ...line('', 1, 9), acc: '5203' }], [60, 20, 40, 0]],
+  ['equal changes', () => [line('PIPE', 50, 1.8), line('BOLT', 10, 3)], [54, 30, 36, 0]],
+  ['fewer pieces, of which more may be billed later', () => [line('PIPE', 40, 2), line('BOLT', 10, 3)], [60, 30, 40, -20]],
+  ['lines that name no items', () => [{ ...line('', 60, 3) }], [60, 20, 40, 60]],
+])('a bill with %s', (_, lines, billed) => {
+  const before = figures();
+  const id = bill(...lines());
+  expect(figures()).toEqual(billed);
+  voidBill(id);
+  expect(figures()).toEqual(before);
+  expect(S.landed.every(({ status }) => status === 'cancelled')).toBe(true);
+});
+
+test('without the right to post stock, the difference waits, also that of a bill that is cancelled', () => {
+  signIn('buyer');
+  voidBill(bill(line('PIPE', 50, 10), line('BOLT', 10, 2)));
+  expect([S.landed, stockDoc(receipt)?.billed]).toEqual([[], undefined]);
+  signIn('accountant');
+  const wrong = bill(line('PIPE', 50, 10), line('BOLT', 10, 2));
+  signIn('buyer');
+  voidBill(wrong);
+  expect(figures()).toEqual([300, 20, 200, -400]);
+  // Another bill adds only what its price differs from that.
+  signIn('accountant');
+  const id = bill(line('PIPE', 50, 9), line('BOLT', 10, 2));
+  expect(figures()).toEqual([270, 20, 180, 0]);
+  expect(S.landed.map(({ total }) => total)).toEqual([400, -50]);
+  voidBill(id);
+});
+
+test('the price of a bill leaves with its receipt', () => {
+  postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 50, cost: 4 }] });
+  voidBill(bill(line('PIPE', 50, 10), line('BOLT', 10, 2)));
+  cancelStockDoc(receipt);
+  expect(figures()).toEqual([120, 0, 80, 0]);
+});
