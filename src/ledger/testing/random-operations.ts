@@ -1,4 +1,4 @@
-import { keep } from '../../kernel/atomic.ts';
+import { atomic, keep } from '../../kernel/atomic.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { faConvertCat } from '../assets/asset-category.ts';
@@ -20,7 +20,7 @@ import { DUES } from '../posting/dues.ts';
 import { deleteDraft, postDraft, reverseEntry, saveJournalDraft } from '../posting/posting.ts';
 import type { CompanyData, JournalLine, StockKind } from '../records.ts';
 import { isNamed } from '../rules/references.ts';
-import { assignGoods, ownersOf, undelivered, undeliveredInvoices, unreceived } from '../stock/awaited-goods.ts';
+import { assignGoods, movedBefore, ownersOf, undelivered, undeliveredInvoices, unreceived } from '../stock/awaited-goods.ts';
 import { returnable } from '../stock/returned-goods.ts';
 import { cancelStockDoc, postStockDoc } from '../stock/stock.ts';
 import { settleVat } from '../vat/vat.ts';
@@ -153,6 +153,11 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     const moved = pick(S.stockDocs.filter((document) => ownersOf(document).length));
     return moved && assignGoods(moved.id, pick(ownersOf(moved)).id);
   };
+  /** An invoice or a bill takes over what had moved before. */
+  const takeMoved = () => {
+    const owner = pick([...S.sales, ...S.bills].filter((document) => movedBefore(document).length));
+    return owner && atomic(() => pick(movedBefore(owner)).forEach(({ id }) => void assignGoods(id, owner.id)));
+  };
   const settings = () => {
     const { taxes } = S.settings;
     S.settings.lockDate = pick(['', '', '', '2026-01-31']);
@@ -220,6 +225,7 @@ export function anything(random: () => number, accounts = COUNTER_ACCOUNTS): () 
     bringBack,
     receiveGoods,
     assignAny,
+    takeMoved,
     () =>
       addAsset({
         ar: 'أصل',
