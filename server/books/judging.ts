@@ -10,8 +10,8 @@ import { rightsOf, type Writer, withoutCompletions } from '../rules/rights.ts';
 import { checkTrail, withWholeTrail } from '../rules/trail-rules.ts';
 import { notPermitted, type Refused, refusedChange } from '../rules/upload-rules.ts';
 import { recost } from './costs.ts';
-import { recredit } from './credit-notes.ts';
 import { asStored, type Written } from './record-rows.ts';
+import { recountSales } from './sale-amounts.ts';
 import type { StoredBooks } from './stored-books.ts';
 
 /** Checks a change before it is stored: the form of its records, rights, numbers, and the rules between records. */
@@ -124,11 +124,11 @@ export interface Judged {
   written: Written;
 }
 
-/** Adapts changes to what others have stored: taken numbers, codes of accounts, the cost of goods, cents of credit notes. */
+/** Adapts changes to what others have stored: taken numbers, codes of accounts, the cost of goods, amounts of sales. */
 async function adapt(books: StoredBooks, changes: Changeset): Promise<Omit<Judged, 'written'>> {
   const renumbered = await books.ask(() => renumber(changes, books, (books.member('seq') ?? {}) as NumberSeq));
   const recosted = await books.ask(() => recost(renumbered.changes, books, () => books.moves()));
-  return { ...renumbered, changes: await books.ask(() => recredit(recosted, books)) };
+  return { ...renumbered, changes: await books.ask(() => recountSales(recosted, books)) };
 }
 
 /** Checks the rules between records. Nothing changes what is stored after that. */
@@ -153,7 +153,7 @@ export async function judgeUpload(books: StoredBooks, sent: Changeset, writer: W
   for (const step of [
     () => renumber(sent, books, {}),
     () => recost(sent, books, () => books.moves()),
-    () => recredit(sent, books),
+    () => recountSales(sent, books),
     () => notPermitted(sent, books, booksAfter(books, sent), writer, () => books.moves()),
     () => judge(books, sent.records as Change[]),
     () => asStored(books, sent, sent.seq),

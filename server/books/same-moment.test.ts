@@ -266,6 +266,18 @@ test.each([100.1, 100.03])('two people credit the chairs of an invoice at %s eac
   expect([second.lost, first.work(left), second.work(left)]).toEqual([[], [0, []], [0, []]]);
 });
 
+test('a credit note for one of three screws at a cent leaves the other two', async () => {
+  const { id } = first.work(() => {
+    const lines = [{ desc: 'Screw', qty: 3, price: 0.01, tax: 'Z', acc: '4101' }];
+    const invoice = issueSale(saveSale({ ct: 'customer', date: todayISO(), lines }).id);
+    const note = newCreditNoteFrom(invoice.id);
+    issueSale(saveSale({ ...note, lines: note.lines.map((line) => ({ ...line, qty: 1 })) }).id);
+    return invoice;
+  });
+  await first.exchange();
+  expect([first.lost, first.work(() => saleBalance(sale(id) as Sale))]).toEqual([[], 0.02]);
+});
+
 test('a page of an earlier release issues an order that cost 1,000 with VAT, which it rounds on the net amount', async () => {
   const lines = [{ desc: 'Order', qty: 1, price: 869.5652, tax: 'S', acc: '4101', withVat: true }];
   const { je } = first.work(() => issueSale(saveSale({ ct: 'customer', date: todayISO(), lines }).id));

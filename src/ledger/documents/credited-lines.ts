@@ -1,7 +1,7 @@
 import { L } from '../../kernel/texts.ts';
 import { creditedFor, creditNotesOf } from '../balances/credited.ts';
 import { halfUnit, r2, roundTo, smallestUnit } from '../money.ts';
-import { type CountedLine, docTotals, lineCalc } from '../posting/lines.ts';
+import { type CountedLine, docTotals, exactValue, lineCalc } from '../posting/lines.ts';
 import type { Cents, Sale, SaleLine } from '../records.ts';
 
 /**
@@ -82,10 +82,28 @@ function afterEarlier<T extends CreditLine>(invoice: Readonly<Sale>, lines: read
   });
 }
 
-/** Changes the VAT of a credit note by a few cents, so that it takes all that is open. */
-export function takeOpen<T extends CreditLine>(invoice: Readonly<Sale>, lines: readonly T[], open: number): T[] {
+/** What payments and other credit notes have left of an invoice. */
+export interface Left {
+  open: number;
+  /** What the other notes have credited: their totals, and the value of their lines before discount and VAT. */
+  credited: number;
+  value: number;
+}
+
+/**
+ * Changes the VAT of a credit note by a few cents, so that it takes all that is open. Nothing else may be left to credit, unless
+ * it has too much, or something was paid: who has paid for what he keeps, at its own price, leaves a few cents more or less
+ * open than the note has.
+ */
+export function takeOpen<T extends CreditLine>(invoice: Readonly<Sale>, lines: readonly T[], left: Left): T[] {
+  const { open, credited, value } = left;
+  const { total } = docTotals({ lines });
+  const isPaid = docTotals(invoice).total - credited - open > halfUnit();
+  const isLast = exactValue(invoice.lines) - value - exactValue(lines) < halfUnit();
+  if (open <= 0 || !(isPaid || isLast || total > open)) return [...lines];
+
   const unit = smallestUnit();
-  const units = Math.round((open - docTotals({ lines }).total) / unit);
+  const units = Math.round((open - total) / unit);
   // Each line of the invoice may be off by one unit, and a single one with a discount by three.
   if (Math.abs(units) > invoice.lines.length + 2 || Math.abs(units) * unit > mostCents(lines)) return [...lines];
   const taken = [...lines];
@@ -100,15 +118,13 @@ export function takeOpen<T extends CreditLine>(invoice: Readonly<Sale>, lines: r
   return taken;
 }
 
-/**
- * The lines of a credit note with their amounts to the cent. Who has paid for what he keeps, at its own price, leaves a few
- * cents more or less open than the note has.
- */
-export function toTheCent<T extends CreditLine>(invoice: Readonly<Sale>, lines: readonly T[], open: number): T[] {
-  const counted = afterEarlier(invoice, lines);
-  const isPaid = docTotals(invoice).total - creditedFor(invoice.id) - open > halfUnit();
-  return open > 0 && (isPaid || docTotals({ lines: counted }).total > open) ? takeOpen(invoice, counted, open) : counted;
-}
+/** The lines of a credit note with their amounts to the cent. */
+export const toTheCent = <T extends CreditLine>(invoice: Readonly<Sale>, lines: readonly T[], open: number): T[] =>
+  takeOpen(invoice, afterEarlier(invoice, lines), {
+    open,
+    credited: creditedFor(invoice.id),
+    value: exactValue(creditNotesOf(invoice.id).flatMap((note) => note.lines)),
+  });
 
 /** What is left of the lines of an invoice after earlier credit notes. Pieces that are left have their price. */
 export function linesLeft(invoice: Readonly<Sale>, open: number): SaleLine[] {

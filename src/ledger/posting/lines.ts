@@ -50,6 +50,10 @@ function withCents(amounts: Cents, cents: Cents): DocTotals {
   return { gross, disc, net, vat, rcv: 0, total: r2(net + vat) };
 }
 
+/** The value of lines before discount, VAT and rounding. */
+export const exactValue = (lines: readonly Pick<CountedLine, 'qty' | 'price'>[]): number =>
+  lines.reduce((value, { qty, price }) => value + qty * price, 0);
+
 export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {
   let [gross, disc, net, vat, rcv, total] = [0, 0, 0, 0, 0, 0];
   for (const line of d.lines) {

@@ -2,7 +2,7 @@ import { addSum, type Books, joined, parted } from '../books.ts';
 import { fmt, halfUnit, r2, r4, SAME_QTY, sum, sumQty } from '../money.ts';
 import { isManual } from '../posting/collections.ts';
 import { counterLinesOf, DUES, type Due, duesOf, isWholeReturn } from '../posting/dues.ts';
-import { docTotals } from '../posting/lines.ts';
+import { docTotals, exactValue } from '../posting/lines.ts';
 import { leftOnAccount, usedBy, usedOf } from '../posting/on-account.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT } from '../posting/voucher-entry.ts';
@@ -211,11 +211,12 @@ addBookRule('employee account', {
   },
 });
 
-addSum('credited', {
-  *sales(d) {
-    if (d.status === 'issued' && d.kind === 'cn' && d.orig) yield [d.orig, docTotals(d).total];
-  },
-});
+const creditedBy = (amountOf: (note: Readonly<Sale>) => number) =>
+  function* (d: Readonly<Sale>): Generator<readonly [string, number]> {
+    if (d.status === 'issued' && d.kind === 'cn' && d.orig) yield [d.orig, amountOf(d)];
+  };
+addSum('credited', { sales: creditedBy((note) => docTotals(note).total) });
+addSum('credited value', { sales: creditedBy(({ lines }) => exactValue(lines)) });
 
 /** The document of another party that an invoice, a credit note or a bill settles. */
 function ofOtherParty(id: string, books: Books): { no: string } | undefined {

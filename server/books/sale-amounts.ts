@@ -1,19 +1,29 @@
 import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
 import { same } from '../../src/cloud/merging/hash.rules.ts';
 import { type Books, type Change, keyIn, withChanges, withSettings } from '../../src/ledger/books.ts';
-import { takeOpen } from '../../src/ledger/documents/credited-lines.ts';
+import { type Left, takeOpen } from '../../src/ledger/documents/credited-lines.ts';
 import { r2 } from '../../src/ledger/money.ts';
-import { docTotals } from '../../src/ledger/posting/lines.ts';
+import { docTotals, exactValue } from '../../src/ledger/posting/lines.ts';
 import { journalLine } from '../../src/ledger/posting/posting.ts';
 import { saleLines } from '../../src/ledger/posting/sale-entry.ts';
 import type { Sale } from '../../src/ledger/records.ts';
 
+/** What payments and other credit notes have left of the invoice of a credit note. */
+function leftBeside({ orig = '', lines }: Readonly<Sale>, books: Books): Left {
+  const { total } = docTotals({ lines });
+  return {
+    open: r2(books.sum('open', orig) + total),
+    credited: r2(books.sum('credited', orig) - total),
+    value: books.sum('credited value', orig) - exactValue(lines),
+  };
+}
+
 /**
- * Works out again the cents of credit notes. Two people may credit pieces of one invoice at the same moment, and each page
- * rounds as if its own note were the only one. Pages of earlier releases know neither cents nor prices with VAT, so that they
- * post other amounts.
+ * Works out again the amounts of credit notes, and of invoices whose prices include VAT. Two people may credit pieces of one
+ * invoice at the same moment, and each page rounds as if its own note were the only one. Pages of earlier releases know neither
+ * cents nor prices with VAT, so that they post other amounts.
  */
-export const recredit = (changes: Changeset, books: Books): Changeset =>
+export const recountSales = (changes: Changeset, books: Books): Changeset =>
   withSettings(books.settings, () => {
     const issued = changes.records.flatMap(({ list, before, after }) => {
       const isIssued = list === 'sales' && after?.['status'] === 'issued' && before?.['status'] !== 'issued';
@@ -28,8 +38,7 @@ export const recredit = (changes: Changeset, books: Books): Changeset =>
       // One note of each invoice takes what all of them have left.
       const isLast = document.kind === 'cn' && lastNotes.get(document.orig) === document;
       const invoice = isLast ? later.find('sales', document.orig ?? '') : undefined;
-      const open = invoice ? r2(later.sum('open', invoice.id) + docTotals(document).total) : 0;
-      const lines = invoice && open > 0 ? takeOpen(invoice, document.lines, open) : document.lines;
+      const lines = invoice ? takeOpen(invoice, document.lines, leftBeside(document, later)) : document.lines;
       if (!lines.some(({ cents, withVat }) => cents || withVat)) continue;
       const posted = saleLines({ ...document, lines }, later)
         .map(journalLine)
