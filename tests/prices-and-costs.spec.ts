@@ -100,6 +100,48 @@ test('freight is added to the cost of received goods, and taken back', async ({ 
   await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('600.00');
 });
 
+test('goods whose price was not known cost what their bill charges, and older receipts are found for freight', async ({
+  page,
+}) => {
+  await openBooks(page, 'grn', {
+    change(d) {
+      change(d);
+      setS(d);
+      const line = { item: 'PIPE', qty: 1, cost: 6 };
+      for (let n = 0; n < 50; n++) postStockDoc({ kind: 'grn', date: '2026-01-05', wh: 'WH-01', ct: 'sup', lines: [line] });
+    },
+  });
+  await button(page, 'Goods receipt').click();
+  await page.getByLabel('Supplier').selectOption('sup');
+  await chooseItem(page.getByLabel('Item, line 1'));
+  await expect(page.getByLabel('Unit cost, line 1')).toHaveValue('6');
+  await page.getByLabel('Qty, line 1').fill('100');
+  await page.getByLabel('Unit cost, line 1').fill('0');
+  await button(page, 'Post').click();
+  await button(page, 'Pipe has no cost. Post anyway?').click();
+  const expectValue = async (value: string): Promise<void> => {
+    await page.goto('/local.html#stock');
+    await expect(page.getByRole('row', { name: /PIPE/ })).toContainText(value);
+  };
+  await expectValue(' 300.00');
+
+  await page.goto('/local.html#grn');
+  await page.getByRole('row', { name: /GRN-00051/ }).click();
+  await page.locator('[data-a=grnbill]').click();
+  await page.getByLabel('Price, line 1').fill('7');
+  await button(page, 'Save & approve').click();
+  await expectValue('1,000.00');
+
+  await page.goto('/local.html#landed');
+  await button(page, 'Allocate landed costs').click();
+  await page.getByLabel(/GRN-00051/).check();
+  await page.getByLabel('Find a goods receipt').fill('grn-00002');
+  await page.getByLabel(/GRN-00002/).check();
+  await page.getByLabel('Amount').fill('101');
+  await button(page, 'Allocate and post').click();
+  await expect(page.getByRole('row', { name: /LC-00002/ })).toContainText('GRN-00051, GRN-00002');
+});
+
 test('goods that were billed first come in from the bill, and those that were invoiced first leave from the invoice', async ({
   page,
 }) => {

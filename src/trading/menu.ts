@@ -51,7 +51,7 @@ export function install(): void {
     find: (id: string) => S.landed.find((record) => record.id === id),
   } as const;
   SRC['landed'] = { ar: 'تكاليف استيراد', en: 'Landed costs', ...allocation };
-  SRC['price'] = { ar: 'فرق سعر فاتورة', en: 'Price of a bill', ...allocation };
+  SRC['price'] = { ar: 'فرق سعر', en: 'Price difference', ...allocation };
   xNav('sales', 'receipts', ['collect', 'التحصيل والتذكير', 'Collections', 'wa'], 'sales.view');
   onDemand(['pos'], () => import('./till/till-screen.ts'));
   onDemand(

@@ -4,6 +4,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { entryTotals, inboundValue } from '../../ledger/documents/line-totals.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import type { Item } from '../../ledger/records.ts';
+import { lastCost } from '../../ledger/stock/last-cost.ts';
 import { avgCost } from '../../ledger/stock/stock.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { type GridLine, linesTotal, numberOf } from './line-columns.ts';
@@ -66,7 +67,7 @@ const fillAverageCost = (line: GridLine, chosen: Item): void => {
   line.cost = avgCost(chosen.id);
 };
 const fillReceiptCost = (line: GridLine, chosen: Item): void => {
-  line.cost = chosen.cost || avgCost(chosen.id);
+  line.cost = lastCost(chosen.id) ?? (chosen.cost || avgCost(chosen.id));
 };
 
 const hasText = (line: GridLine): boolean => !!line.desc || !!line.item || numberOf(line.price) !== 0;

@@ -3,7 +3,7 @@ import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { bill, contact, project, role, sale, stockDoc } from '../../ledger/lookups.ts';
+import { bill, contact, item, project, role, sale, stockDoc } from '../../ledger/lookups.ts';
 import { r4 } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { openDate } from '../../ledger/posting/posting.ts';
@@ -18,7 +18,7 @@ import {
 } from '../../ledger/stock/awaited-goods.ts';
 import { RETURNED_WITH, returnable } from '../../ledger/stock/returned-goods.ts';
 import { itemQty, postStockDoc, type StockInput, stockMap, withCost } from '../../ledger/stock/stock.ts';
-import { closeButton, openModal } from '../../shell/dialog.ts';
+import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
@@ -265,7 +265,13 @@ function editedDocument(): StockInput {
   };
 }
 
-export function saveEdited(): void {
+/** Posts the document. Goods may be free, such as samples, but somebody may have forgotten their cost: then the button asks once. */
+export function saveEdited(button: HTMLElement): void {
+  const free = DOC?.kind === 'grn' ? editedLines('grn').find(({ item, cost }) => item && !cost) : undefined;
+  if (free) {
+    const name = nm(item(free.item));
+    if (!confirmed(button, L(`${name} بلا تكلفة. هل تريد الترحيل؟`, `${name} has no cost. Post anyway?`))) return;
+  }
   const save = () => {
     checkLoaded();
     const input = editedDocument();

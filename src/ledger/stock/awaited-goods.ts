@@ -166,8 +166,9 @@ export function priceDifferences(to: string): number {
   const account = role('grni');
   const cancelled = new Set<string | undefined>();
   for (const { reversalOf, date } of S.entries) if (reversalOf && date <= to) cancelled.add(reversalOf);
+  // Receipts of goods that cost nothing have no entry.
   const isThere = (document: Stored<Bill | StockDoc> | undefined): boolean =>
-    !!document?.je && document.date <= to && !cancelled.has(document.je);
+    !!document && document.date <= to && (document.je ? !cancelled.has(document.je) : document.status === 'posted');
   const received = new Map<string, Stored<StockDoc>[]>();
   let waiting = 0;
   for (const receipt of S.stockDocs) {

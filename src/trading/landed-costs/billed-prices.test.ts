@@ -5,7 +5,8 @@ import { approveBill, saveBill, voidBill } from '../../ledger/documents/bills.ts
 import { role, stockDoc } from '../../ledger/lookups.ts';
 import type { BillLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { inTransit, priceDifferences } from '../../ledger/stock/awaited-goods.ts';
+import { inTransit, priceDifferences, unreceivedBills } from '../../ledger/stock/awaited-goods.ts';
+import { lastCost } from '../../ledger/stock/last-cost.ts';
 import { cancelStockDoc, itemValue, postStockDoc } from '../../ledger/stock/stock.ts';
 import { reconcile } from '../../ledger/testing/reconcile.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
@@ -67,6 +68,17 @@ test.each<[what: string, lines: () => BillLine[], billed: number[]]>([
   voidBill(id);
   expect(figures()).toEqual(before);
   expect(S.landed.every(({ status }) => status === 'cancelled')).toBe(true);
+});
+
+test('goods that came in at no cost are not missing when their bill comes', () => {
+  const free = postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 5, cost: 0 }] });
+  expect([figures()[3], lastCost('PIPE')]).toEqual([0, 2]);
+  receipt = free.id;
+  bill({ ...line('PIPE', 5, 8), item: '' });
+  expect([unreceivedBills(), figures()[3]]).toEqual([[], 40]);
+  voidBill(S.bills.at(-1)?.id ?? '');
+  bill(line('PIPE', 5, 8));
+  expect([figures()[3], lastCost('PIPE')]).toEqual([0, 8]);
 });
 
 test('without the right to post stock, the difference waits, also that of a bill that is cancelled', () => {

@@ -100,6 +100,7 @@ export const showPreview = (): void => {
 /** Opens the editor. New costs are credited to the clearing account. */
 export function openAllocation(clearing: string): void {
   const receipts = allReceipts();
+  const search = { type: 'search', on: 'ldfind', ph: L('الرقم أو المورد أو التاريخ', 'Number, supplier or date') };
   openModal({
     cls: 'wide',
     title: L('توزيع تكاليف استيراد', 'Allocate landed costs'),
@@ -119,17 +120,10 @@ export function openAllocation(clearing: string): void {
             { on: 'ldpv' },
           ),
         )}
+        ${receipts.length > OFFERED && fld(L('البحث عن سند استلام', 'Find a goods receipt'), inp('ld_find', '', search))}
       </div>
       <div>
         <b>${L('سندات الاستلام', 'Goods receipts')}</b>
-        ${
-          receipts.length > OFFERED &&
-          inp('ld_find', '', {
-            type: 'search',
-            on: 'ldfind',
-            ph: L('ابحث بالرقم أو المورد أو التاريخ', 'Search number, supplier or date'),
-          })
-        }
         ${
           receipts.length
             ? html`<div class="ticks long" id="ld_grns">${receiptBoxes(receipts)}</div>`

@@ -89,7 +89,11 @@ function viewAllocation(id: string): void {
   const total = (part: 'share' | 'stock' | 'sold') => M(sum(record.lines, (line) => line[part]));
   openModal({
     cls: 'mid',
-    title: viewTitle(record.bill ? basisName(record) : L('تكاليف استيراد', 'Landed costs'), record.no, record.status),
+    title: viewTitle(
+      record.bill ? L('فرق سعر', 'Price difference') : L('تكاليف استيراد', 'Landed costs'),
+      record.no,
+      record.status,
+    ),
     body: html`
       ${tbl(
         [

@@ -139,9 +139,7 @@ function store(
   };
   for (const { item, wh, share, stockPart, soldPart, grn } of lines)
     if (share) addMove(record.id, date, item, wh, 0, stockPart, { receipt: grn.id, sold: soldPart });
-  const title = given.bill
-    ? L('فرق سعر الفاتورة ', 'Price difference of a bill ')
-    : L('توزيع تكاليف استيراد ', 'Landed cost allocation ');
+  const title = given.bill ? L('فرق سعر ', 'Price difference ') : L('توزيع تكاليف استيراد ', 'Landed cost allocation ');
   record.je = postEntry({
     date,
     memo: title + record.no,
