@@ -109,6 +109,22 @@ test.each([
     ['2026-07-01 08:00–21:00'],
   ],
   [
+    'the hours of the shift below the same titles as the times, and an absence',
+    'Emp No,Date,Actual,,Shift,\n,,In,Out,In,Out\n12,2026-07-01,08:20,16:30,08:00,17:00\n12,2026-07-02,,,08:00,17:00',
+    ['2026-07-01 08:20–16:30'],
+  ],
+  [
+    'the hours of the shift before the times',
+    'Emp No,Date,Shift,,Actual,\n,,In,Out,In,Out\n12,2026-07-01,08:00,17:00,08:20,16:30\n12,2026-07-02,08:00,17:00,,\n12,2026-07-05,08:00,17:00,08:01,17:02',
+    ['2026-07-01 08:20–16:30', '2026-07-05 08:01–17:02'],
+  ],
+  ['counts with the titles of the times', 'Emp No,Date,In,Out,In,Out\n12,2026-07-01,08:00,17:00,1,1', ['2026-07-01 08:00–17:00']],
+  [
+    'columns from right to left',
+    'خروج,دخول,خروج,دخول,التاريخ,رقم الموظف\n21:00,16:00,12:00,08:00,2026-07-01,12',
+    ['2026-07-01 08:00–21:00'],
+  ],
+  [
     'somebody who always presses the wrong button',
     'Employee,Date,Time,State\n12,2026-07-01,07:00,C/Out\n12,2026-07-01,19:00,C/In\n12,2026-07-02,07:02,C/Out\n12,2026-07-02,19:01,C/In',
     ['2026-07-01 07:00–19:00', '2026-07-02 07:02–19:01'],

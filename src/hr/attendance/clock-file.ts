@@ -148,14 +148,54 @@ const withoutPart = (title: CellContent | undefined): string =>
     .filter((word) => word && !PARTS_OF_DAY.includes(word))
     .join(' ');
 
+/** In how many minutes somebody comes for the first time and leaves for the last one. */
+const LONGEST_DAY = 18 * 60;
+
+/** The columns of one or several pairs. */
+type Pair = readonly number[];
+
+const isWritten = (row: Row, columns: Pair): boolean => columns.some((at) => /\d/.test(String(row[at] ?? '')));
+
+/** Whether what stands in these columns are times that follow each other within a day of work. */
+function areInOrder(row: Row, columns: Pair): boolean {
+  const times = columns.filter((at) => isWritten(row, [at])).map((at) => mins(bTime(row[at])) ?? Number.NaN);
+  return times.reduce((sum, time, i) => sum + ((time - (times[i - 1] ?? time) + 1440) % 1440), 0) <= LONGEST_DAY;
+}
+
+/**
+ * Those pairs of columns that are parts of the same day, in their order; some files have the evening first. The hours of the shift and
+ * counts may have the same titles. These hours run beside the times, and are the same on most days.
+ */
+function partsOfDay([first = [], ...others]: readonly Pair[], rows: readonly Row[]): readonly Pair[] {
+  const different = (pair: Pair): number => new Set(rows.map((row) => pair.map((at) => row[at]).join('|'))).size;
+  let day = [first];
+  for (const pair of others) {
+    const both = rows.filter((row) => isWritten(row, day.flat()) && isWritten(row, pair));
+    const areMostly = (parts: readonly Pair[]): boolean =>
+      2 * both.filter((row) => areInOrder(row, parts.flat())).length >= both.length;
+    const found = [
+      [...day, pair],
+      [pair, ...day],
+    ].find(areMostly);
+    if (found) day = found;
+    else if (areMostly([pair]) && different(pair) > 2 * different(day.flat())) day = [pair];
+  }
+  return day;
+}
+
 /** Further columns with the titles of the first pair are further pairs: "In", "Out", "In", "Out". */
-function withPairs(map: ColumnMap, titles: Row): ColumnMap {
-  const further = [INS, OUTS].flatMap((keys) => {
-    const title = withoutPart(titles[map[keys[0] ?? ''] ?? -1]);
-    const same = titles.flatMap((other, at) => (title && withoutPart(other) === title ? [at] : []));
-    return same.length > 1 ? same.slice(0, keys.length).map((at, pair) => [keys[pair], at]) : [];
+function withPairs(map: ColumnMap, titles: Row, rows: readonly Row[]): ColumnMap {
+  const [ins = [], outs = []] = ['in', 'out'].map((key) => {
+    const title = withoutPart(titles[map[key] ?? -1]);
+    return titles.flatMap((other, at) => (title && withoutPart(other) === title ? [at] : []));
   });
-  return { ...map, ...Object.fromEntries(further) };
+  if (ins.length < 2 || ins.length !== outs.length) return map;
+  const pairs = ins.map((at, pair) => [at, outs[pair] ?? at]);
+  const named = partsOfDay(pairs, rows).flatMap(([came, left], pair) => [
+    [INS[pair], came],
+    [OUTS[pair], left],
+  ]);
+  return { ...map, ...Object.fromEntries(named.filter(([key]) => key)) };
 }
 
 interface Table extends FileSheet {
@@ -181,7 +221,7 @@ function tableIn(sheet: FileSheet, known: Iterable<Table>): Table {
   if (grid) return { ...sheet, hdr: grid.hdr, map, kind: 'grid', grid };
   const titles = sheet.rows[hdr];
   if (!titles || titles.some((cell) => bDate(cell))) return { ...sheet, hdr: -1, map: {}, kind: sheet.name };
-  return { ...sheet, hdr, map: withPairs(map, titles), kind: written(titles) };
+  return { ...sheet, hdr, map: withPairs(map, titles, sheet.rows.slice(hdr + 1, hdr + 1 + SAMPLE)), kind: written(titles) };
 }
 
 /** Whether a table has a day for each time. Devices also list their users, who may be more. */
