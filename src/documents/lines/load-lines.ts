@@ -84,10 +84,11 @@ export function checkLoaded(): void {
   fail(`اضغط «تحميل» لأخذ بنود ${ltr(no)}، أو أفرغ الاختيار`, `Press “Load” to take the lines of ${no}, or clear the choice`);
 }
 
-/** Takes back the link to a document of another party and gives its number. */
+/** Takes back the link to a document of another party, or to several, and gives their numbers. */
 export function dropLoaded(doc: EditedDocument, link: Source['link']): string | undefined {
-  const loaded = linked(doc[link]);
+  const loaded = linked(doc[link] === '' ? doc.lines.map((line) => sources.get(line)).find(Boolean) : doc[link]);
   if (!loaded?.ct || loaded.ct === doc.ct) return undefined;
+  const numbers = doc[link] ? loaded.no : severalLoaded(doc);
   delete doc[link];
-  return loaded.no;
+  return numbers;
 }
