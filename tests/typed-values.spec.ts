@@ -146,7 +146,7 @@ test('documents of the former customer or supplier are given up with a notice', 
   await expect(page.getByText('Choose a valid account on line 1')).toBeVisible();
   const { sales, stockDocs } = await stored(page);
   expect([sales[0]?.dn, stockDocs.map(({ invoiced, billed }) => [invoiced, billed])]).toEqual([
-    '',
+    undefined,
     [
       [undefined, undefined],
       [undefined, undefined],

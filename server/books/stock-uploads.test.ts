@@ -287,6 +287,7 @@ describe('goods that had moved before their invoice or bill', () => {
     mine.work(() => ids.map((id) => undelivered(sale(id) as Sale).reduce((total, { qty }) => total + qty, 0)));
 
   beforeEach(async () => {
+    await server.withoutApprovals();
     await exchange(mine, theirs);
     mine.work(() => {
       if (!S.items.some(({ id }) => id === 'CAP'))
