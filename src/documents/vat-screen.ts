@@ -30,6 +30,7 @@ import {
   periodsDue,
   settlementWith,
   vatByHand,
+  vatOutstanding,
   vatOwed,
   vatPeriodOn,
   vatPeriods,
@@ -99,7 +100,7 @@ const netCell = ({ boxes: { net }, owed }: PeriodRow): Html => html`
 function periodTable(): Html {
   const periods = bookedPeriods();
   const returns = vatReturns(periods);
-  const owed = vatOwed();
+  const owed = vatOutstanding();
   const due = new Set(periodsDue().map(({ from }) => from));
   const moved = movedPeriods();
   const rows = periods.map((period, at): PeriodRow & { id: string } => {
@@ -398,7 +399,7 @@ function openReturn(from: string): void {
   const later = settlement ? undefined : included;
   const isDue = periodsDue().some(({ from }) => from === period.from);
   const balances = isDue && vatToSettle(period.to);
-  const owed = settlement ? owedOn(settlement) : (vatOwed().get(period.from) ?? 0);
+  const owed = settlement ? owedOn(settlement) : (vatOutstanding().get(period.from) ?? 0);
   const boxes = vatReturn(period.from, period.to);
   openModal({
     cls: 'mid',

@@ -6,15 +6,28 @@ import { isAnswered } from '../posting/closings.ts';
 import { mayPayVat } from '../posting/entry-marks.ts';
 import type { JournalEntry, JournalLine } from '../records.ts';
 
-/** What each entry does to VAT: it records tax, pays it, or moves it between the accounts of VAT. */
+/**
+ * What each entry does to VAT. Documents record tax. Entries and vouchers by hand may do so, too, or pay it, and one rule tells
+ * which: tax that an entry takes from its accounts is paid, unless
+ *
+ * - what was bought, sold or given back stands on the same side. Then it is the tax of that.
+ * - no money moves, and somebody bears the tax. Then it is corrected. Customers, revenue and costs bear output tax. Anybody but
+ *   a liability account of the company bears input tax.
+ */
 
-export interface VatEntry {
+/** Output tax and input tax. */
+export interface Taxes {
+  out: number;
+  inn: number;
+}
+
+/** `out` and `inn` are what the entry adds to the return of its period. */
+export interface VatEntry extends Taxes {
   entry: Readonly<JournalEntry>;
   /** One that takes another back is for the same as that one. */
   purpose: 'sale' | 'bill' | 'tax' | 'payment' | 'transfer';
-  /** What the entry adds to the output tax and to the input tax of its period. */
-  out: number;
-  inn: number;
+  /** What it takes from the tax accounts to settle or pay it. */
+  taken: Taxes;
   /** What it pays of the VAT; negative for a refund, and for a payment that is taken back. */
   paid: number;
   /** The entry that it takes back. */
@@ -50,22 +63,75 @@ function isTrade({ acc: code, dr }: JournalLine, hasInputTax = false): boolean {
   return isTraded && (dr === 0 || (!hasInputTax && role !== 'fees'));
 }
 
-/** Whether lines take more from the tax accounts than was bought, sold or given back in them. */
-function takesMore(lines: Lines, accounts: VatAccounts): boolean {
-  const { output, input } = accounts;
-  const taken = sum(lines, ({ acc, dr, cr }) => (acc === output ? dr : acc === input && cr));
-  if (!taken) return false;
-  const hasInputTax = lines.some(({ acc, dr }) => acc === input && dr > 0);
-  return taken > sum(lines, (line) => !isOn(line, accounts) && isTrade(line, hasInputTax) && line.dr + line.cr);
+/** An account, or a customer or supplier on it. */
+const partyOf = ({ acc, ct }: JournalLine): string => `${acc} ${ct}`;
+
+/** Whether output tax that is taken from its account is borne by another one. */
+function bearsOutputTax({ acc: code }: JournalLine): boolean {
+  const { type = '', role } = acc(code) ?? {};
+  return role === 'ar' || type === 'revenue' || type === 'expense';
 }
 
-function purposeOf(entry: Readonly<JournalEntry>, accounts: VatAccounts, takesPartBack: boolean): Purpose {
-  const { src, lines, paysVat, opening } = entry;
+function bearsInputTax({ acc: code }: JournalLine): boolean {
+  const { type, role, emp } = acc(code) ?? {};
+  return type !== 'liability' || !!role || !!emp;
+}
+
+const hasMoney = (lines: Lines): boolean => lines.some((line) => acc(line.acc)?.cash);
+
+/**
+ * Whether lines take tax from its accounts in order to pay it. `settles` names the accounts that take input tax over as well,
+ * instead of bearing it.
+ */
+function paysTax(lines: Lines, accounts: VatAccounts, settles: (line: JournalLine) => boolean = () => false): boolean {
+  const { output, input } = accounts;
+  const outputTax = sum(lines, ({ acc, dr }) => acc === output && dr);
+  const inputTax = sum(lines, ({ acc, cr }) => acc === input && cr);
+  if (!outputTax && !inputTax) return false;
+  const hasInputTax = lines.some(({ acc, dr }) => acc === input && dr > 0);
+  const isMoved = !hasMoney(lines);
+  const isOther = (line: JournalLine): boolean => {
+    const isDebit = line.dr > 0;
+    if ((isDebit ? outputTax : inputTax) && isTrade(line, hasInputTax)) return true;
+    if (!isMoved || !(isDebit ? inputTax : outputTax)) return false;
+    return isDebit ? bearsInputTax(line) && !settles(line) : bearsOutputTax(line);
+  };
+  return outputTax + inputTax > sum(lines, (line) => !isOn(line, accounts) && isOther(line) && line.dr + line.cr);
+}
+
+/**
+ * The accounts that take output tax over in order to pay it, each with the first day. They take input tax as well, which lowers
+ * the payment. Owners are none of them, as they may use what was bought.
+ */
+function settlementAccounts(entries: readonly JournalEntry[], accounts: VatAccounts): Map<string, string> {
+  const since = new Map<string, string>();
+  const takesOver = (line: JournalLine): boolean =>
+    line.cr > 0 && !isOn(line, accounts) && !bearsOutputTax(line) && acc(line.acc)?.type !== 'equity';
+  for (const entry of entries) {
+    const { lines, date, paysVat } = entry;
+    const isMove = mayPayVat(entry) && paysVat !== false && lines.some(({ acc, dr }) => acc === accounts.output && dr > 0);
+    if (!isMove || hasMoney(lines) || !paysTax(lines, accounts)) continue;
+    for (const party of lines.filter(takesOver).map(partyOf)) if (date < (since.get(party) ?? '~')) since.set(party, date);
+  }
+  return since;
+}
+
+function purposeOf(
+  entry: Readonly<JournalEntry>,
+  accounts: VatAccounts,
+  since: ReadonlyMap<string, string>,
+  takesPartBack: boolean,
+): Purpose {
+  const { src, lines, paysVat, opening, date } = entry;
   if (src?.t === 'sale' || src?.t === 'bill') return src.t;
-  if (lines.every((line) => isOn(line, accounts))) return 'transfer';
+  // Only between the tax accounts, an entry by hand is a reverse charge, or sets one tax off against the other.
+  const isMove = src?.t === 'vat' || lines.some((line) => line.acc === accounts.payable);
+  if (isMove && lines.every((line) => isOn(line, accounts))) return 'transfer';
   if (!mayPayVat(entry)) return 'tax';
   if (isAnswered(paysVat)) return paysVat ? 'payment' : 'tax';
-  return !takesPartBack && !opening && takesMore(lines, accounts) ? 'payment' : 'tax';
+  // A later entry changes no earlier return, which may have been filed.
+  const settles = (line: JournalLine): boolean => (since.get(partyOf(line)) ?? '~') <= date;
+  return !takesPartBack && !opening && paysTax(lines, accounts, settles) ? 'payment' : 'tax';
 }
 
 /** Whether a line on a tax account records tax. In a payment, that is the tax of a purchase beside it. */
@@ -76,21 +142,28 @@ function isTax({ acc, dr, cr }: JournalLine, purpose: Purpose, lines: Lines, acc
   return (acc === accounts.output ? cr : dr) > 0 && lines.some((line) => !isOn(line, accounts) && isTrade(line));
 }
 
-/** What lines on the accounts of VAT record and pay. */
+/** What lines on the accounts of VAT record, take from the tax accounts, and pay. */
 function amountsOf(
   entry: Readonly<JournalEntry>,
   purpose: Purpose,
   accounts: VatAccounts,
-): Pick<VatEntry, 'out' | 'inn' | 'paid'> {
+): Pick<VatEntry, 'out' | 'inn' | 'taken' | 'paid'> {
   let [out, inn, paid] = [0, 0, 0];
+  const taken = { out: 0, inn: 0 };
   for (const line of entry.lines) {
     const { acc, dr, cr } = line;
     if (!isOn(line, accounts)) continue;
-    if (acc === accounts.payable || !isTax(line, purpose, entry.lines, accounts)) paid += dr - cr;
-    else if (acc === accounts.output) out += cr - dr;
-    else inn += dr - cr;
+    const isOutput = acc === accounts.output;
+    if (acc !== accounts.payable && isTax(line, purpose, entry.lines, accounts)) {
+      if (isOutput) out += cr - dr;
+      else inn += dr - cr;
+      continue;
+    }
+    paid += dr - cr;
+    if (isOutput) taken.out += dr - cr;
+    else if (acc === accounts.input) taken.inn += cr - dr;
   }
-  return { out: r2(out), inn: r2(inn), paid: r2(paid) };
+  return { out: r2(out), inn: r2(inn), taken: { out: r2(taken.out), inn: r2(taken.inn) }, paid: r2(paid) };
 }
 
 const isOpposite = (lines: Lines, others: Lines): boolean =>
@@ -107,9 +180,12 @@ function oppositeFinder({ output, input, payable }: VatAccounts): (found: VatEnt
     const same = byAmount.get(amount);
     if (same) same.push(found);
     else byAmount.set(amount, [found]);
-    return mayPayVat(found.entry)
-      ? byAmount.get(-amount)?.findLast((other) => !other.isUndone && isOpposite(lines, other.entry.lines))
-      : undefined;
+    if (!mayPayVat(found.entry)) return undefined;
+    // A reverse charge and the set-off of both taxes are opposites, but take nothing back.
+    const isOwn = lines.every(({ acc }) => acc === output || acc === input);
+    const isTakenBack = ({ entry, isUndone }: VatEntry): boolean =>
+      !isUndone && !(isOwn && mayPayVat(entry)) && isOpposite(lines, entry.lines);
+    return byAmount.get(-amount)?.findLast(isTakenBack);
   };
 }
 
@@ -117,12 +193,13 @@ function oppositeFinder({ output, input, payable }: VatAccounts): (found: VatEnt
 function partFinder(accounts: VatAccounts): (lines: Lines) => boolean {
   const against = new Map<string, number>();
   return (lines) => {
-    const other = lines.find((line) => !isOn(line, accounts));
-    if (!other || lines.length > 2 || acc(other.acc)?.cash) return false;
-    const entered = against.get(other.acc) ?? 0;
-    const isPart = other.cr > 0 && other.cr <= entered;
-    if (isPart || other.dr) against.set(other.acc, r2(entered + other.dr - other.cr));
-    return isPart;
+    const [tax, other] = lines.toSorted((a, b) => Number(isOn(b, accounts)) - Number(isOn(a, accounts)));
+    if (!tax || !other || lines.length > 2 || isOn(other, accounts) || acc(other.acc)?.cash) return false;
+    const key = `${tax.acc} ${partyOf(other)}`;
+    const entered = against.get(key) ?? 0;
+    const added = tax.acc === accounts.input ? tax.dr - tax.cr : tax.cr - tax.dr;
+    against.set(key, r2(entered + added));
+    return added < 0 && -added <= entered;
   };
 }
 
@@ -130,14 +207,16 @@ function partFinder(accounts: VatAccounts): (lines: Lines) => boolean {
 export const vatEntries = readOnce((): readonly Readonly<VatEntry>[] => {
   const [output, input, payable] = ['vat_out', 'vat_in', 'vat_pay'].map(openBooks.role);
   const accounts = { output, input, payable };
+  const entries = entriesOn([output, input, payable]);
+  const since = settlementAccounts(entries, accounts);
   const oppositeOf = oppositeFinder(accounts);
   const takesPartBack = partFinder(accounts);
   const byId = new Map<string, VatEntry>();
-  for (const entry of entriesOn([output, input, payable])) {
+  for (const entry of entries) {
     const { id, lines, src, reversalOf, paysVat } = entry;
     const isDocument = !!src && !reversalOf && src.t !== 'vat' && !mayPayVat(entry);
     const isPart = !isDocument && takesPartBack(lines);
-    const found: VatEntry = { entry, purpose: 'tax', out: 0, inn: 0, paid: 0, isUndone: false };
+    const found: VatEntry = { entry, purpose: 'tax', out: 0, inn: 0, taken: { out: 0, inn: 0 }, paid: 0, isUndone: false };
     const undoes = reversalOf ? byId.get(reversalOf) : isDocument ? undefined : oppositeOf(found);
     if (undoes) {
       found.undoes = undoes;
@@ -145,10 +224,10 @@ export const vatEntries = readOnce((): readonly Readonly<VatEntry>[] => {
       if (undoes.undoes) undoes.undoes.isUndone = false;
     }
     if (undoes && !isAnswered(paysVat)) {
-      const { purpose, out, inn, paid } = undoes;
-      Object.assign(found, { purpose, out: -out, inn: -inn, paid: -paid });
+      const { purpose, out, inn, taken, paid } = undoes;
+      Object.assign(found, { purpose, out: -out, inn: -inn, taken: { out: -taken.out, inn: -taken.inn }, paid: -paid });
     } else {
-      found.purpose = purposeOf(entry, accounts, isPart);
+      found.purpose = purposeOf(entry, accounts, since, isPart);
       Object.assign(found, amountsOf(entry, found.purpose, accounts));
     }
     byId.set(id, found);

@@ -1,17 +1,28 @@
 import { readOnce } from '../../kernel/read-once.ts';
 import { type CompanyData, listOf, S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
-import { balMap } from '../balances/balances.ts';
 import { firstDate } from '../balances/journal.ts';
 import { ctyP } from '../countries.ts';
 import { addDays, monLabel, monthEnd, NO_END, todayISO, ymAdd, ymIdx, ymOf } from '../dates.ts';
-import { acc, byId, entry, openBooks, voucher } from '../lookups.ts';
-import { halfUnit, r2, sum } from '../money.ts';
+import { acc, byId, entry, voucher } from '../lookups.ts';
+import { r2, sum } from '../money.ts';
 import { mayPayVat } from '../posting/entry-marks.ts';
 import type { JournalEntry, VatCycleChange, VatSettlement } from '../records.ts';
-import { periodFinder, settlementsInForce, type VatPeriod, vatIn, vatReturn } from './vat.ts';
+import { periodFinder, settlementsInForce, type VatPeriod, vatReturn } from './vat.ts';
 import { calendarPeriod, vatCycles } from './vat-cycles.ts';
 import { type VatEntry, vatEntries } from './vat-entries.ts';
+import {
+  addTax,
+  applyShares,
+  isOpen,
+  isTaken,
+  opposite,
+  owedFor,
+  type Share,
+  settledShares,
+  sharesOf,
+  type TaxPeriod,
+} from './vat-shares.ts';
 
 /** The periods of the VAT return, their settlements and the amounts still to be paid. */
 
@@ -102,17 +113,21 @@ export const settlementWith = (period: VatPeriod): VatSettlement | undefined =>
     .filter(({ to }) => to >= period.to)
     .reduce<VatSettlement | undefined>((first, next) => (first && first.to <= next.to ? first : next), undefined);
 
-/** A period with its VAT and with what was paid for it. */
-interface PaidPeriod extends VatPeriod {
-  vat: number;
-  paid: number;
-}
-
 interface Payments {
   /** The periods of the books, and one for all days after today's. */
-  periods: readonly Readonly<PaidPeriod>[];
-  /** For which of them an entry pays. */
-  periodOf: ReadonlyMap<Readonly<JournalEntry>, Readonly<PaidPeriod>>;
+  periods: readonly Readonly<ReturnPeriod>[];
+  /** For which of them an entry settles or pays VAT. */
+  periodOf: ReadonlyMap<Readonly<JournalEntry>, Readonly<VatPeriod>>;
+  /** The end of the last period that was settled or paid. */
+  returnedTo: string;
+}
+
+/**
+ * A return is open while its tax is on the tax accounts. It is settled once the page has done that, or once entries by hand have
+ * taken all of its tax from there, or paid it.
+ */
+interface ReturnPeriod extends TaxPeriod {
+  isSettled: boolean;
 }
 
 /** Finds the period with which tax is due. What is posted after the settlement of its period is due with the next one. */
@@ -134,128 +149,125 @@ function taxPeriods(periods: readonly VatPeriod[]): (entry: Readonly<JournalEntr
 const linkedTo = ({ src }: Readonly<JournalEntry>): VatSettlement | undefined =>
   src?.t === 'voucher' ? byId(S.vatReturns, voucher(src.id)?.vatFor) : undefined;
 
-/**
- * Which period each payment is for: the one that it names, else the last that owes exactly this amount, by itself or with all
- * before it, else the last that had ended.
- */
+/** The period of an entry whose amount doesn't tell it. */
+function likelyPeriod({ entry, out, inn, paid }: VatEntry, begun: readonly TaxPeriod[]): TaxPeriod {
+  const { date, opening, lines } = entry;
+  const own = begun.at(-1) as TaxPeriod;
+  const former = begun.at(-2) ?? own;
+  const isLastDay = own.to === date;
+  // What another program has owed at the end of a period is for that one, unless its tax is still on accounts of its own.
+  if (opening) return (isLastDay ? out === inn : vatReturnDue(former.to) < date) ? own : former;
+  if (isLastDay && !lines.some((line) => acc(line.acc)?.cash)) return own;
+  // A refund that is for several periods is not for one that owes.
+  return begun.findLast((period) => paid < 0 && period !== own && owedFor(period) < 0) ?? former;
+}
+
+/** What entries have settled and paid of each period. */
 const vatPayments = readOnce((): Payments => {
   const booked = bookedPeriods().reverse();
   const after = { from: addDays(booked.at(-1)?.to ?? '', 1), to: NO_END };
-  const periods = [...booked, after].map((period): PaidPeriod => ({ ...period, vat: 0, paid: 0 }));
+  const periods = [...booked, after].map((period) => ({ ...period, vat: 0, paid: 0, out: 0, inn: 0, isSettled: false }));
   const periodOn = periodFinder(periods);
   const taxPeriodOf = taxPeriods(periods);
-  const periodOf = new Map<Readonly<JournalEntry>, PaidPeriod>();
-  const owed = ({ vat, paid }: PaidPeriod): number => r2(vat - paid);
+  const shares = new Map<VatEntry, readonly Share[]>();
+  const periodOf = new Map<Readonly<JournalEntry>, VatPeriod>();
+  let returnedTo = '';
 
-  function paidPeriod({ entry, out, inn, paid, undoes }: VatEntry): PaidPeriod | undefined {
-    const named = entry.paysVat || linkedTo(entry)?.to;
+  function find(posted: VatEntry): readonly Share[] {
+    const { entry, undoes } = posted;
+    const settlement = entry.src?.t === 'vat' && byId(S.vatReturns, entry.src.id);
+    if (settlement) return settledShares(periods, settlement.to);
+    const end = entry.paysVat || linkedTo(entry)?.to;
     // One before the first entry is not among them.
-    if (named) return periods[Math.max(0, periodOn(named))];
-    const undone = undoes && periodOf.get(undoes.entry);
-    if (undone) return undone;
-    const present = periodOn(entry.date);
-    // What another program has owed at the end of a period is for that one, unless its tax is still on accounts of its own.
-    if (entry.opening && out === inn && periods[present]?.to === entry.date) return periods[present];
-    const begun = periods.slice(0, present + 1);
-    let total = sum(begun, owed);
-    const exact = begun.findLast((period) => {
-      const own = owed(period);
-      const isExact = own !== 0 && (own === paid || r2(total) === paid);
-      total -= own;
-      return isExact;
-    });
-    // A refund that is for several periods is not for one that owes.
-    const refunded = periods.findLast((period, index) => paid < 0 && index < present && owed(period) < 0);
-    return exact ?? refunded ?? periods[Math.max(0, present - 1)];
-  }
-
-  /** What is more than the period owes, or has to get back, is for those before it. A later invoice changes nothing in that. */
-  function pay(period: PaidPeriod, paid: number): void {
-    const sign = Math.sign(paid);
-    let left = paid * sign;
-    for (const earlier of periods.slice(0, periods.indexOf(period)).reverse()) {
-      const part = Math.min(left - owed(period) * sign, owed(earlier) * sign);
-      if (part <= 0) continue;
-      earlier.paid += part * sign;
-      left -= part;
-    }
-    period.paid += left * sign;
+    const named = end ? periods[Math.max(0, periodOn(end))] : undefined;
+    const undone = undoes && shares.get(undoes);
+    if (undone && (!named || named === undone.at(-1)?.period)) return opposite(undone);
+    const begun = periods.slice(0, periodOn(entry.date) + 1);
+    return sharesOf(posted, periods, named ? [named] : begun, named ?? likelyPeriod(posted, begun));
   }
 
   for (const posted of vatEntries()) {
-    const { entry, out, inn, paid, isUndone, undoes } = posted;
-    if (out !== inn) {
-      const period = periods[taxPeriodOf(entry)];
-      if (period) period.vat += out - inn;
-    }
-    const period = paid ? paidPeriod(posted) : undefined;
+    const { entry, purpose, out, inn, paid, undoes, isUndone } = posted;
+    const own = (out || inn) && periods[taxPeriodOf(entry)];
+    if (own) addTax(own, out, inn);
+    if (!paid && purpose !== 'payment' && purpose !== 'transfer') continue;
+    const found = find(posted);
+    shares.set(posted, found);
+    applyShares(found);
+    const { period } = found.at(-1) ?? {};
     if (!period) continue;
     periodOf.set(entry, period);
-    if (isUndone || undoes) period.paid += paid;
-    else pay(period, paid);
+    if (!undoes && !isUndone && period.to > returnedTo) returnedTo = period.to;
   }
-  return { periods, periodOf };
+  const settledTo = settlementsInForce().reduce((last, { to }) => (to > last ? to : last), '');
+  for (const period of periods) {
+    // With only reverse charge, nothing is left of both taxes together. Later payments may have left them where they are.
+    const isReturned = isOpen(period.vat) || !isOpen(period.out) || period.to <= returnedTo;
+    period.isSettled = period.to <= settledTo || (isReturned && isTaken(period));
+  }
+  return { periods, periodOf, returnedTo };
 });
 
-interface Balanced extends Readonly<PaidPeriod> {
-  /** What is still owed; negative while a refund is outstanding. */
-  owed: number;
-  /** The periods that have lowered it, or that it has lowered. */
-  setOff: Balanced[];
-}
+const endedBefore = (day: string): Readonly<ReturnPeriod>[] => vatPayments().periods.filter(({ to }) => to < day);
 
 /**
- * The periods that ended before a day, with what is owed for them. What was paid too much, and refunds, lower what is owed for
- * the periods before, then for those after.
+ * What is owed for each period, by its first day; negative while a refund is outstanding. What was paid too much, and refunds,
+ * lower what is owed for the periods before, then for those after.
  */
-function balancedPeriods(before: string): Balanced[] {
-  const ended = vatPayments()
-    .periods.filter(({ to }) => to < before)
-    .map((period): Balanced => ({ ...period, owed: r2(period.vat - period.paid), setOff: [] }));
-  for (const [index, period] of ended.entries()) {
-    for (const other of [...ended.slice(0, index).reverse(), ...ended.slice(index + 1)]) {
-      const part = Math.min(-period.owed, other.owed);
+function setOff(periods: readonly Readonly<TaxPeriod>[]): Map<string, number> {
+  const balances = periods.map((period) => ({ from: period.from, owed: owedFor(period) }));
+  for (const [index, balance] of balances.entries()) {
+    for (const other of [...balances.slice(0, index).reverse(), ...balances.slice(index + 1)]) {
+      const part = Math.min(-balance.owed, other.owed);
       if (part <= 0) continue;
-      period.owed = r2(period.owed + part);
+      balance.owed = r2(balance.owed + part);
       other.owed = r2(other.owed - part);
-      period.setOff.push(other);
-      other.setOff.push(period);
     }
   }
-  return ended;
+  return new Map(balances.map(({ from, owed }) => [from, owed]));
 }
 
-/** What is still owed for each period that ended before a day, by its first day; negative while a refund is outstanding. */
-export const vatOwed = (before = todayISO()): Map<string, number> =>
-  new Map(balancedPeriods(before).map(({ from, owed }) => [from, owed]));
+/** What is still owed for each period that ended before a day. */
+export const vatOwed = (before = todayISO()): Map<string, number> => setOff(endedBefore(before));
 
-/** What is still owed on a settlement: for its period, and for those before it that it includes. */
+/**
+ * What can be paid or refunded now for each period that ended before a day. What is still to be settled changes nothing in that
+ * for the others.
+ */
+export function vatOutstanding(before = todayISO()): Map<string, number> {
+  const ended = endedBefore(before);
+  return new Map([...setOff(ended), ...setOff(ended.filter(({ isSettled }) => isSettled))]);
+}
+
+/** What is still to be paid for a settlement: for its period, and for those before it that it includes. */
 export function owedOn(settlement: Readonly<VatSettlement>): number {
-  const owed = vatOwed();
+  const owed = vatOutstanding();
   return sum(vatPayments().periods, (period) => settlementWith(period)?.id === settlement.id && (owed.get(period.from) ?? 0));
 }
 
-/** An entry by hand that lowers what is on the accounts of VAT, or that only moves money there. */
+/** An entry by hand on the accounts of VAT. */
 export interface EntryByHand {
   entry: Readonly<JournalEntry>;
+  /** By how much it lowers what is owed. */
   amount: number;
   /** The period that it pays; none when it records tax, which is in the return. */
   pays: VatPeriod | undefined;
 }
 
-/** The entries by hand in a period, and those that pay it, but for payments of a settlement. */
+/**
+ * The entries by hand in a period, and those that pay it, so that somebody can say what they are for. Sales, moves to VAT payable
+ * and payments of a settlement leave no doubt.
+ */
 export function vatByHand({ from, to }: VatPeriod): EntryByHand[] {
   const { periodOf } = vatPayments();
-  const taxes = ['vat_out', 'vat_in', 'vat_pay'].map(openBooks.role);
-  // Tax that came with a sale, or back from the tax authority.
-  const isMoneyOnly = ({ lines }: Readonly<JournalEntry>): boolean =>
-    lines.every(({ acc: code }) => taxes.includes(code) || acc(code)?.cash);
-  return vatEntries().flatMap(({ entry, purpose, out, inn, paid }) => {
+  const isSale = ({ entry, out, inn, paid }: VatEntry): boolean =>
+    out > 0 && !inn && !paid && entry.lines.some((line) => line.cr > 0 && acc(line.acc)?.type === 'revenue');
+  return vatEntries().flatMap((posted) => {
+    const { entry, purpose, out, inn, paid } = posted;
     const pays = periodOf.get(entry);
-    const amount = r2(pays ? paid : inn - out);
     const isShown = pays?.from === from || (entry.date >= from && entry.date <= to);
-    const isOpen = purpose !== 'transfer' && mayPayVat(entry) && !entry.reversedBy && !linkedTo(entry);
-    return isShown && isOpen && (pays || amount > 0 || isMoneyOnly(entry)) ? { entry, amount, pays } : [];
+    const isClear = purpose === 'transfer' || !mayPayVat(entry) || entry.reversedBy || linkedTo(entry) || isSale(posted);
+    return isShown && !isClear ? { entry, amount: r2(pays ? paid : inn - out), pays } : [];
   });
 }
 
@@ -263,12 +275,11 @@ export function vatByHand({ from, to }: VatPeriod): EntryByHand[] {
 export function movedPeriods(): Set<string> {
   const { periodOf } = vatPayments();
   const moves = vatEntries().filter(
-    ({ entry, isUndone, undoes }) => !isUndone && !undoes && !entry.opening && !entry.lines.some((line) => acc(line.acc)?.cash),
+    ({ entry, paid, isUndone, undoes }) =>
+      paid && !isUndone && !undoes && !entry.opening && !entry.lines.some((line) => acc(line.acc)?.cash),
   );
   return new Set(moves.flatMap(({ entry }) => periodOf.get(entry)?.from ?? []));
 }
-
-const isOpen = (amount: number): boolean => Math.abs(amount) > halfUnit();
 
 /** A period for which something is still owed, to be refunded or to be settled. */
 export interface OpenPeriod extends VatPeriod {
@@ -279,24 +290,10 @@ export interface OpenPeriod extends VatPeriod {
 
 /** The periods that ended before a day and are still open, the first one first. */
 export function openPeriods(before = todayISO()): OpenPeriod[] {
-  const ended = balancedPeriods(before);
-  const present = sum(vatPayments().periods, ({ to, vat }) => to >= before && vat);
-  // What is on the account for VAT payable is that of the first periods.
-  let left = r2(vatIn(balMap()).net - present);
-  const unsettled = new Set<Balanced>();
-  for (const period of ended.toReversed()) {
-    const { owed } = period;
-    const part = owed < 0 ? Math.min(0, Math.max(owed, left)) : Math.max(0, Math.min(owed, left));
-    left = r2(left - part);
-    if (isOpen(part)) unsettled.add(period);
-  }
-  return ended.flatMap((period) => {
-    const { from, to, vat, paid, owed, setOff } = period;
-    // What was paid too much by hand leaves nothing to settle.
-    const isPaid = paid > 0 && vat >= 0 && r2(vat - paid) <= 0;
-    // A refund is settled together with the period that uses it.
-    const isOnAccount = !unsettled.has(period) && (isOpen(owed) || !setOff.some((other) => unsettled.has(other)));
-    const isSettled = isPaid || isOnAccount || !!settlementWith(period);
+  const outstanding = vatOutstanding(before);
+  return endedBefore(before).flatMap((period) => {
+    const { from, to, isSettled } = period;
+    const owed = outstanding.get(from) ?? 0;
     return isOpen(owed) || !isSettled ? { from, to, owed, isSettled } : [];
   });
 }
@@ -308,11 +305,10 @@ export const periodsDue = (before?: string): OpenPeriod[] => openPeriods(before)
  * Whether a period has ended and nothing is left to settle or to pay for it. A return without VAT has to be filed as well: it is
  * when a later one was settled or paid.
  */
-export function isVatPaid({ from, to }: VatPeriod): boolean {
+export function isVatPaid(period: VatPeriod): boolean {
+  const { from, to } = period;
   if (to >= todayISO() || openPeriods().some((open) => open.from === from && (open.owed > 0 || !open.isSettled))) return false;
-  const isReturned = (other: PaidPeriod): boolean =>
-    (other.to >= to && isOpen(other.paid)) || (other.from === from && isOpen(other.vat));
-  return !!settlementWith({ from, to }) || vatPayments().periods.some(isReturned);
+  return !!settlementWith(period) || to <= vatPayments().returnedTo;
 }
 
 interface LaterChange {
