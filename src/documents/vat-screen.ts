@@ -327,6 +327,16 @@ function openingNote({ from, to }: VatPeriod): Html | false {
   `;
 }
 
+/** Says why there is nothing to post yet, though the return is open. */
+const emptyNote = (): Html => html`
+  <p class="warn">
+    ${L(
+      'هذه الفترة تلغي ضريبة فترة سابقة، فلم يبقَ في نهايتها رصيد للتسوية. سوِّ الفترة السابقة أولاً.',
+      'This period cancels the VAT of an earlier one, so its end has no balance to settle. Settle the earlier one first.',
+    )}
+  </p>
+`;
+
 const settleButton = ({ from, to }: VatPeriod): Html => html`
   <button class="btn primary" data-a="vatsettle" data-id="${from}" data-to="${to}">${L('ترحيل التسوية', 'Post settlement')}</button>
 `;
@@ -399,6 +409,7 @@ function openReturn(from: string): void {
   const later = settlement ? undefined : included;
   const isDue = periodsDue().some(({ from }) => from === period.from);
   const balances = isDue && vatToSettle(period.to);
+  const canSettle = balances && (balances.out !== 0 || balances.inn !== 0);
   const owed = settlement ? owedOn(settlement) : (vatOutstanding().get(period.from) ?? 0);
   const boxes = vatReturn(period.from, period.to);
   openModal({
@@ -408,14 +419,14 @@ function openReturn(from: string): void {
       ${settlement && settledNote(settlement, owed)}
       ${settlement && changeNote(settlement)}
       ${later && html`<p class="note">${settledLater(later)} · ${dateRange(later.from, later.to)}</p>`}
-      ${balances && settlementPreview(balances, boxes.net)}
+      ${canSettle ? settlementPreview(balances, boxes.net) : balances && emptyNote()}
       ${openingNote(period)}
       ${boxesTable(boxes)}
-      ${balances && settlementHint()}
+      ${canSettle && settlementHint()}
       ${byHandTable(period)}
     `,
     foot: html`
-      ${balances && settleButton(period)}
+      ${canSettle && settleButton(period)}
       ${!balances && !later && payButton(period, settlement, owed)}
       ${jeLink(settlement?.je)}
       <span class="sp"></span>

@@ -27,7 +27,7 @@ export interface VatEntry extends Taxes {
   /** One that takes another back is for the same as that one. */
   purpose: 'sale' | 'bill' | 'tax' | 'payment' | 'transfer';
   /** What it takes from the tax accounts to settle or pay it. */
-  taken: Taxes;
+  taken: Readonly<Taxes>;
   /** What it pays of the VAT; negative for a refund, and for a payment that is taken back. */
   paid: number;
   /** The entry that it takes back. */
@@ -37,6 +37,8 @@ export interface VatEntry extends Taxes {
 }
 
 type Purpose = VatEntry['purpose'];
+
+const NOTHING: Readonly<Taxes> = { out: 0, inn: 0 };
 
 /** The accounts of VAT, looked up once for all entries. */
 interface VatAccounts {
@@ -66,7 +68,6 @@ function isTrade({ acc: code, dr }: JournalLine, hasInputTax = false): boolean {
 /** An account, or a customer or supplier on it. */
 const partyOf = ({ acc, ct }: JournalLine): string => `${acc} ${ct}`;
 
-/** Whether output tax that is taken from its account is borne by another one. */
 function bearsOutputTax({ acc: code }: JournalLine): boolean {
   const { type = '', role } = acc(code) ?? {};
   return role === 'ar' || type === 'revenue' || type === 'expense';
@@ -90,13 +91,14 @@ function paysTax(lines: Lines, accounts: VatAccounts, settles: (line: JournalLin
   if (!outputTax && !inputTax) return false;
   const hasInputTax = lines.some(({ acc, dr }) => acc === input && dr > 0);
   const isMoved = !hasMoney(lines);
-  const isOther = (line: JournalLine): boolean => {
+  /** Whether a line says that the tax is not paid: it was traded there, or somebody bears it. */
+  const explains = (line: JournalLine): boolean => {
     const isDebit = line.dr > 0;
     if ((isDebit ? outputTax : inputTax) && isTrade(line, hasInputTax)) return true;
     if (!isMoved || !(isDebit ? inputTax : outputTax)) return false;
     return isDebit ? bearsInputTax(line) && !settles(line) : bearsOutputTax(line);
   };
-  return outputTax + inputTax > sum(lines, (line) => !isOn(line, accounts) && isOther(line) && line.dr + line.cr);
+  return outputTax + inputTax > sum(lines, (line) => !isOn(line, accounts) && explains(line) && line.dr + line.cr);
 }
 
 /**
@@ -148,8 +150,7 @@ function amountsOf(
   purpose: Purpose,
   accounts: VatAccounts,
 ): Pick<VatEntry, 'out' | 'inn' | 'taken' | 'paid'> {
-  let [out, inn, paid] = [0, 0, 0];
-  const taken = { out: 0, inn: 0 };
+  let [out, inn, takenOut, takenInn, paid] = [0, 0, 0, 0, 0];
   for (const line of entry.lines) {
     const { acc, dr, cr } = line;
     if (!isOn(line, accounts)) continue;
@@ -160,10 +161,15 @@ function amountsOf(
       continue;
     }
     paid += dr - cr;
-    if (isOutput) taken.out += dr - cr;
-    else if (acc === accounts.input) taken.inn += cr - dr;
+    if (isOutput) takenOut += dr - cr;
+    else if (acc === accounts.input) takenInn += cr - dr;
   }
-  return { out: r2(out), inn: r2(inn), taken: { out: r2(taken.out), inn: r2(taken.inn) }, paid: r2(paid) };
+  return {
+    out: r2(out),
+    inn: r2(inn),
+    taken: takenOut || takenInn ? { out: r2(takenOut), inn: r2(takenInn) } : NOTHING,
+    paid: r2(paid),
+  };
 }
 
 const isOpposite = (lines: Lines, others: Lines): boolean =>
@@ -184,7 +190,7 @@ function oppositeFinder({ output, input, payable }: VatAccounts): (found: VatEnt
     // A reverse charge and the set-off of both taxes are opposites, but take nothing back.
     const isOwn = lines.every(({ acc }) => acc === output || acc === input);
     const isTakenBack = ({ entry, isUndone }: VatEntry): boolean =>
-      !isUndone && !(isOwn && mayPayVat(entry)) && isOpposite(lines, entry.lines);
+      !isUndone && isOpposite(lines, entry.lines) && !(isOwn && mayPayVat(entry));
     return byAmount.get(-amount)?.findLast(isTakenBack);
   };
 }
@@ -193,8 +199,9 @@ function oppositeFinder({ output, input, payable }: VatAccounts): (found: VatEnt
 function partFinder(accounts: VatAccounts): (lines: Lines) => boolean {
   const against = new Map<string, number>();
   return (lines) => {
-    const [tax, other] = lines.toSorted((a, b) => Number(isOn(b, accounts)) - Number(isOn(a, accounts)));
-    if (!tax || !other || lines.length > 2 || isOn(other, accounts) || acc(other.acc)?.cash) return false;
+    const tax = lines.find((line) => isOn(line, accounts));
+    const other = lines.find((line) => !isOn(line, accounts));
+    if (!tax || !other || lines.length > 2 || acc(other.acc)?.cash) return false;
     const key = `${tax.acc} ${partyOf(other)}`;
     const entered = against.get(key) ?? 0;
     const added = tax.acc === accounts.input ? tax.dr - tax.cr : tax.cr - tax.dr;
@@ -216,7 +223,7 @@ export const vatEntries = readOnce((): readonly Readonly<VatEntry>[] => {
     const { id, lines, src, reversalOf, paysVat } = entry;
     const isDocument = !!src && !reversalOf && src.t !== 'vat' && !mayPayVat(entry);
     const isPart = !isDocument && takesPartBack(lines);
-    const found: VatEntry = { entry, purpose: 'tax', out: 0, inn: 0, taken: { out: 0, inn: 0 }, paid: 0, isUndone: false };
+    const found: VatEntry = { entry, purpose: 'tax', out: 0, inn: 0, taken: NOTHING, paid: 0, isUndone: false };
     const undoes = reversalOf ? byId.get(reversalOf) : isDocument ? undefined : oppositeOf(found);
     if (undoes) {
       found.undoes = undoes;

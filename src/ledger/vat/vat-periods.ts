@@ -179,11 +179,11 @@ const vatPayments = readOnce((): Payments => {
     if (settlement) return settledShares(periods, settlement.to);
     const end = entry.paysVat || linkedTo(entry)?.to;
     // One before the first entry is not among them.
-    const named = end ? periods[Math.max(0, periodOn(end))] : undefined;
+    const begun = periods.slice(0, Math.max(0, periodOn(end || entry.date)) + 1);
+    const named = end ? begun.at(-1) : undefined;
     const undone = undoes && shares.get(undoes);
     if (undone && (!named || named === undone.at(-1)?.period)) return opposite(undone);
-    const begun = periods.slice(0, periodOn(entry.date) + 1);
-    return sharesOf(posted, periods, named ? [named] : begun, named ?? likelyPeriod(posted, begun));
+    return sharesOf(posted, { periods: begun, isNamed: !!named }, named ?? likelyPeriod(posted, begun));
   }
 
   for (const posted of vatEntries()) {

@@ -1,4 +1,4 @@
-import { halfUnit, r2, sum } from '../money.ts';
+import { halfUnit, r2 } from '../money.ts';
 import type { VatPeriod } from './vat.ts';
 import type { Taxes, VatEntry } from './vat-entries.ts';
 
@@ -45,29 +45,34 @@ type Part = readonly [TaxPeriod, number];
 const takes = (period: TaxPeriod, { out, inn }: Taxes): Share => ({ period, out, inn, paid: 0 });
 const pays = ([period, paid]: Part): Share => ({ period, out: 0, inn: 0, paid });
 
-/**
- * The last period of which exactly this is open, by itself or together with all that is open before it. `lasts` are the periods
- * that it can be.
- */
-function exactly(
-  { out, inn }: Taxes,
-  periods: readonly TaxPeriod[],
-  lasts: readonly TaxPeriod[],
-  open: (period: TaxPeriod) => Taxes,
-): readonly TaxPeriod[] {
-  const isExact = (some: readonly TaxPeriod[]): boolean =>
-    r2(sum(some, (period) => open(period).out)) === out && r2(sum(some, (period) => open(period).inn)) === inn;
-  for (const last of out || inn ? lasts.toReversed() : []) {
-    if (!open(last).out && !open(last).inn) continue;
-    if (isExact([last])) return [last];
-    const all = periods.filter((period) => period === last || (period.to < last.to && isOpen(owedFor(period))));
-    if (isExact(all)) return all;
+/** The periods that an entry can be for: up to the one that it names, or that had begun. */
+interface Begun {
+  periods: readonly TaxPeriod[];
+  isNamed: boolean;
+}
+
+/** The last period of which exactly this is open, by itself or together with all that is open before it. */
+function exactly({ out, inn }: Taxes, { periods, isNamed }: Begun, open: (period: TaxPeriod) => Taxes): readonly TaxPeriod[] {
+  let found: readonly TaxPeriod[] = [];
+  const unpaid: TaxPeriod[] = [];
+  const total = { out: 0, inn: 0 };
+  for (const period of out || inn ? periods : []) {
+    const own = open(period);
+    if (!own.out && !own.inn) continue;
+    if (!isNamed || period === periods.at(-1)) {
+      if (own.out === out && own.inn === inn) found = [period];
+      else if (r2(total.out + own.out) === out && r2(total.inn + own.inn) === inn) found = [...unpaid, period];
+    }
+    if (!isOpen(owedFor(period))) continue;
+    unpaid.push(period);
+    total.out += own.out;
+    total.inn += own.inn;
   }
-  return [];
+  return found;
 }
 
 /** Divides an amount for a period: what is more than it has open is for those before it. A later invoice changes nothing in that. */
-function spread(amount: number, periods: readonly TaxPeriod[], period: TaxPeriod, open: Amount): readonly Part[] {
+function spread(amount: number, { periods }: Begun, period: TaxPeriod, open: Amount): readonly Part[] {
   const sign = Math.sign(amount);
   const parts: Part[] = [];
   let left = amount * sign;
@@ -83,35 +88,29 @@ function spread(amount: number, periods: readonly TaxPeriod[], period: TaxPeriod
 const net = (amount: number): Taxes => ({ out: amount, inn: 0 });
 
 /**
- * The shares of an entry, that of its own period last. That is the last one in `lasts` of which it takes all tax from the accounts
- * on which it is, or pays exactly what is owed, by itself or together with all that is open before it. With any other amount, the
- * entry is for the `likely` period.
+ * The shares of an entry, that of its own period last. That is the last one of which it takes all tax from the accounts on which it
+ * is, or else pays exactly what is owed, by itself or together with all that is open before it. With any other amount, the entry is
+ * for the `likely` period.
  */
-export function sharesOf(
-  { taken, paid }: Readonly<VatEntry>,
-  periods: readonly TaxPeriod[],
-  lasts: readonly TaxPeriod[],
-  likely: TaxPeriod,
-): readonly Share[] {
-  const find = (amount: Taxes, open: (period: TaxPeriod) => Taxes): readonly TaxPeriod[] => exactly(amount, periods, lasts, open);
+export function sharesOf({ taken, paid }: Readonly<VatEntry>, begun: Begun, likely: TaxPeriod): readonly Share[] {
   // Each of the two taxes may have an entry of its own. Or the output tax is lowered by the input tax, which stays on its account.
   const ownTaxes = ({ out, inn }: Taxes): Taxes => ({ out: taken.out && out, inn: taken.inn && inn });
-  const emptied = find(taken, ownTaxes);
-  const settled = emptied.length ? emptied : find(net(leftOf(taken)), (period) => net(leftOf(period)));
+  const emptied = exactly(taken, begun, ownTaxes);
+  const settled = emptied.length ? emptied : exactly(net(leftOf(taken)), begun, (period) => net(leftOf(period)));
   const last = settled.at(-1);
   if (last) {
     const shares = settled.map((period) => takes(period, emptied.length ? ownTaxes(period) : period));
     const isPaid = paid === leftOf(taken);
-    const payment = isPaid ? shares.map((share): Part => [share.period, leftOf(share)]) : spread(paid, periods, last, owedFor);
+    const payment = isPaid ? shares.map((share): Part => [share.period, leftOf(share)]) : spread(paid, begun, last, owedFor);
     return [...shares, ...payment.map(pays)];
   }
   const payment = [payableFor, owedFor]
-    .map((open) => find(net(paid), (period) => net(open(period))).map((period): Part => [period, open(period)]))
+    .map((open) => exactly(net(paid), begun, (period) => net(open(period))).map((period): Part => [period, open(period)]))
     .find(({ length }) => length);
   const [own] = payment?.at(-1) ?? [likely];
   return [
-    ...spread(leftOf(taken), periods, own, leftOf).map(([period, amount]) => takes(period, net(amount))),
-    ...(payment ?? spread(paid, periods, own, owedFor)).map(pays),
+    ...spread(leftOf(taken), begun, own, leftOf).map(([period, amount]) => takes(period, net(amount))),
+    ...(payment ?? spread(paid, begun, own, owedFor)).map(pays),
   ];
 }
 

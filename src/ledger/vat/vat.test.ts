@@ -20,6 +20,7 @@ import {
   changeSince,
   isVatPaid,
   movedPeriods,
+  openPeriods,
   owedOn,
   periodsDue,
   settlementWith,
@@ -124,6 +125,10 @@ test.each<[what: string, lines: Record<string, number>, effect: number]>([
   ['paid at customs', { 1104: 45, 1102: -45 }, -45],
   ['given back to a customer with the price', { 2102: 15, 4101: 100, 1102: -115 }, -15],
   ['taken off a cost that gives none back', { 5202: 30, 1104: -30 }, 30],
+  ['charged in error, and credited to the customer', { 2102: 15, 1103: -15 }, -15],
+  ['not deductible, as the owner has used what was bought', { 3104: 30, 1104: -30 }, 30],
+  ['not deductible, as the supplier has no VAT number', { 2101: 30, 1104: -30 }, 30],
+  ['entered with sales that pay it', { 1102: 140, 4101: -200, 2102: 60 }, 0],
 ])('tax that is %s by hand changes the return by what was bought or sold', (_, amounts, effect) => {
   S.accounts.push({ ...(S.accounts.find(({ code }) => code === '2103') as Account), code: '2199', role: '' });
   sell('2026-02-01', { S: 1000 });
@@ -296,6 +301,20 @@ test.each([
   expect(vatOwed('2026-04-01').get(Q1[0])).toBe(owed.at(-1));
 });
 
+test.each([
+  ['2026-04-20', Q1[0]],
+  // The return of the first quarter was due by the end of April.
+  ['2026-05-20', Q2[0]],
+])('VAT owed in a trial balance of %s is for the quarter from %s', (date, from) => {
+  post('2025-12-31', '1101', '3101', 5);
+  const lines = normLines([
+    { acc: '2103', cr: 900 },
+    { acc: '3102', dr: 900 },
+  ]);
+  postDraft(Object.assign(saveJournalDraft({ date, lines }), { opening: true }).id);
+  expect([...vatOwed()].filter(([, owed]) => owed)).toEqual([[from, 900]]);
+});
+
 test('money on the account of output tax alone can be marked as a refund of what was paid too much', () => {
   sell('2026-02-01', { S: 1000 });
   enter('2026-04-20', { 2102: 200, 1102: -200 });
@@ -437,6 +456,93 @@ test('new companies in Jordan return two months; earlier ones go on with quarter
   openCompany((d) => ctyApply(d, 'JO'));
   const { from, to } = vatPeriodOn('2026-10-10');
   expect([from, to, vatReturnDue(to)]).toEqual(['2026-09-01', '2026-10-31', '2026-11-30']);
+});
+
+test('a reverse charge by entry is in both boxes, and the set-off of both taxes in none, also with the same amount each month', () => {
+  S.settings.vatCycle = 'm';
+  for (const month of ['2026-03', '2026-04', '2026-05']) {
+    enter(`${month}-10`, { 1104: 45, 2102: -45 });
+    enter(`${month}-28`, { 2102: 45, 1104: -45 });
+    expect(vatReturn(`${month}-01`, `${month}-28`)).toMatchObject({ outTotal: 45, inTotal: 45 });
+  }
+});
+
+test('VAT that is moved to an account of the company in two entries pays its quarter, but a later move changes no earlier return', () => {
+  const own = (code: string, like: string) => ({
+    ...(S.accounts.find((account) => account.code === like) as Account),
+    code,
+    role: '',
+  });
+  S.accounts.push(own('1109', '1105'), own('2109', '2103'));
+  const returned = (period: readonly [string, string]) => [vatReturn(...period).outTotal, vatReturn(...period).inTotal];
+  sell('2026-01-05', { S: 1000 });
+  buy('2026-01-05', { S: 400 });
+  sell('2026-05-01', { S: 2000 });
+  buy('2026-05-01', { S: 600 });
+  enter('2026-03-31', { 1109: 9, 1104: -9 });
+  enter('2026-06-30', { 2109: 90, 1104: -90 });
+  enter('2026-06-30', { 2102: 300, 2109: -300 });
+  expect([returned(Q1), returned(Q2), periodsDue().map(({ from }) => from), vatOwed().get(Q1[0])]).toEqual([
+    [150, 51],
+    [300, 90],
+    [Q1[0]],
+    99,
+  ]);
+  enter('2026-07-10', { 2102: 150, 1109: -150 });
+  enter('2026-07-10', { 1109: 51, 1104: -51 });
+  expect([returned(Q1), returned(Q2), periodsDue(), [...vatOwed().values()]]).toEqual([[150, 51], [300, 90], [], [0, 0]]);
+});
+
+test('a quarter stays open when an earlier refund covers it, and neither changes what can be paid for the other until it is settled', () => {
+  const state = () => openPeriods().map(({ from, owed, isSettled }) => [from, owed, isSettled]);
+  buy('2026-02-01', { S: 1000 });
+  sell('2026-05-01', { S: 600 });
+  expect([state(), isVatPaid(vatPeriodOn(Q2[0]))]).toEqual([
+    [
+      [Q1[0], -60, false],
+      [Q2[0], 0, false],
+    ],
+    false,
+  ]);
+  settleVat(...Q1);
+  expect(state()).toEqual([
+    [Q1[0], -150, true],
+    [Q2[0], 0, false],
+  ]);
+  settleVat(...Q2);
+  expect([state(), isVatPaid(vatPeriodOn(Q2[0]))]).toEqual([[[Q1[0], -60, true]], true]);
+});
+
+test.each<[what: string, amounts: Record<string, number>]>([
+  ['pays what is left of both quarters after the refund', { 2102: 90, 1102: -90 }],
+  ['pays that from VAT payable, without a settlement', { 2103: 90, 1102: -90 }],
+  ['moves all that is on the tax accounts to VAT payable', { 2102: 150, 1104: -60, 2103: -90 }],
+])('both quarters are settled by an entry that %s', (_, amounts) => {
+  buy('2026-02-01', { S: 400 });
+  sell('2026-05-01', { S: 1000 });
+  enter('2026-07-10', amounts);
+  expect(periodsDue()).toEqual([]);
+});
+
+test.each<[what: string, settle: () => unknown]>([
+  ['by the page', () => settleVat(...Q1)],
+  ['by an entry', () => enter('2026-04-10', { 2102: 45, 1104: -45 })],
+])('a quarter with only reverse charge is settled %s', (_, settle) => {
+  buy('2026-02-01', { RC: 300 });
+  expect(periodsDue()).toMatchObject([{ from: Q1[0], owed: 0 }]);
+  settle();
+  expect([periodsDue(), isVatPaid(vatPeriodOn(Q1[0])), [...movedPeriods()]]).toEqual([[], true, []]);
+});
+
+test('VAT of one quarter that the next gives back can be settled in two steps or at once', () => {
+  sell('2026-02-01', { S: 600 });
+  buy('2026-05-01', { S: 600 });
+  expect(periodsDue().map(({ from }) => from)).toEqual([Q1[0], Q2[0]]);
+  settleVat(...Q1);
+  expect(periodsDue().map(({ from }) => from)).toEqual([Q2[0]]);
+  const { je } = settleVat(...Q2);
+  reverseEntry(je);
+  expect(periodsDue().map(({ from }) => from)).toEqual([Q2[0]]);
 });
 
 test('a refund is outstanding until it is received', () => {
