@@ -58,10 +58,16 @@ export function chosenPeriod(prefix: string): Period {
   return { from: UI.f[`${prefix}from`] || fyStartFor(to), to };
 }
 
-/** The period of equal length that ends the day before. Before a full year it is a full year, whether it has 365 or 366 days. */
+/**
+ * The period of equal length that ends the day before. Before whole months it has as many whole months, whatever their days, and
+ * before a full year it is a full year.
+ */
 export function priorPeriod({ from, to }: Period): Period {
+  const months = monthsBetween(from, to).length;
+  const isWhole = from === `${ymOf(from)}-01` && to === monthEnd(ymOf(to));
   const isYear = to === addDays(addMonths(from, 12), -1);
-  return { from: isYear ? addMonths(from, -12) : addDays(from, -daysBetween(from, to) - 1), to: addDays(from, -1) };
+  const start = isWhole ? addMonths(from, -months) : isYear ? addMonths(from, -12) : addDays(from, -daysBetween(from, to) - 1);
+  return { from: start, to: addDays(from, -1) };
 }
 
 /** The last day of a month, or `to` when that comes earlier. */

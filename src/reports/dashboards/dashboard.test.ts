@@ -83,7 +83,7 @@ describe('the period', () => {
     type('to', '2026-03-31');
     expect(dxCtx()).toMatchObject({ from: '2026-02-01', to: '2026-03-31' });
     choose('mtd');
-    expect(dxCtx()).toMatchObject({ from: '2026-03-01', to: '2026-03-31', pFrom: '2026-01-29', pTo: '2026-02-28' });
+    expect(dxCtx()).toMatchObject({ from: '2026-03-01', to: '2026-03-31', pFrom: '2026-02-01', pTo: '2026-02-28' });
     type('to', '');
     expect(dxCtx()).toMatchObject({ from: '2026-11-01', to: '2026-11-15' });
   });

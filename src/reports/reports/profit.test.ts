@@ -68,12 +68,12 @@ test('statement of a month with the prior period and the note by nature', () => 
   cash('5213', -300);
   cash('4106', 60);
   cash('5206', -80);
-  // March has 31 days, so the prior period starts on 29 January.
-  cash('4101', 7000, '2026-01-28');
-  cash('4101', 2000, '2026-01-29');
+  // The month before is February, although March is longer.
+  cash('4101', 7000, '2026-01-31');
+  cash('4101', 2000, '2026-02-01');
   cash('5214', -50, '2026-02-28');
   expect(shown('is', { from: '2026-03-01', to: '2026-03-31', cmp: '1' })).toEqual([
-    'Line | Current | Prior | % of revenue',
+    'Line | Current | Prior · 2026-02-01 → 2026-02-28 | % of revenue',
     'Operating category',
     'Revenue',
     '4101 Consulting revenue | 10,000.00 | 2,000.00 | 100.0%',
@@ -102,7 +102,7 @@ test('statement of a month with the prior period and the note by nature', () => 
     'Discontinued operations',
     '5214 Closed branch | 0.00 | (50.00) | 0.0%',
     'Profit for the period | 4,080.00 | 1,950.00 | 40.8%',
-    'Nature | Current | Prior | Included in',
+    'Nature | Current | Prior · 2026-02-01 → 2026-02-28 | Included in',
     'Employee benefits | 2,100.00 | 0.00 | Operating expenses, Cost of revenue',
     'Depreciation | 100.00 | 0.00 | Cost of revenue',
     'Amortisation | 0.00 | 0.00 | —',

@@ -8,7 +8,7 @@ import type { Account } from '../../ledger/records.ts';
 import { lineage } from '../../shell/accounts/account-categories.ts';
 import { M } from '../../shell/cells.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { type DatedOptions, dateBar, optionChk, REP, type ReportData, type ReportResult } from '../catalogue.ts';
+import { type DatedOptions, dateBar, optionChk, periodText, REP, type ReportData, type ReportResult } from '../catalogue.ts';
 import { type Period, priorPeriod } from '../periods.ts';
 import { cat18, nameText } from './profit-category.ts';
 import { coded, type StatementLine, share, statement, totalLabel } from './statement.ts';
@@ -250,9 +250,11 @@ function statementLines(profit: ProfitStatement, compare: boolean): StatementLin
 function profitReport(options: DatedOptions): ReportResult {
   const { from, to } = options;
   const compare = options.cmp === '1';
-  const profit = profitStatement({ from, to }, compare ? priorPeriod({ from, to }) : undefined);
+  const prior = priorPeriod({ from, to });
+  const profit = profitStatement({ from, to }, compare ? prior : undefined);
   const date = (day: string): Html => html`<span class="num">${day}</span>`;
-  const periods = [L('الفترة الحالية', 'Current'), ...(compare ? [L('الفترة السابقة', 'Prior')] : [])];
+  const priorHeading = html`${L('الفترة السابقة', 'Prior')} <span class="s">${periodText(prior)}</span>`;
+  const periods = [L('الفترة الحالية', 'Current'), ...(compare ? [priorHeading] : [])];
   return {
     title: L('قائمة الربح أو الخسارة', 'Statement of profit or loss'),
     period: html`${L('للفترة من', 'For the period')} ${date(from)} ${L('إلى', 'to')} ${date(to)} · IFRS 18`,

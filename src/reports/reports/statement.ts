@@ -13,7 +13,7 @@ export interface StatementLine {
 }
 
 /** The table of a financial statement: a label column, then one column per figure. */
-export const statement = (headings: readonly string[], lines: readonly StatementLine[]): Html =>
+export const statement = (headings: readonly Piece[], lines: readonly StatementLine[]): Html =>
   tbl<StatementLine>(
     headings.map((h, i) => ({ h, n: i > 0, f: (line) => (i ? line.figures?.[i - 1] : line.label) })),
     lines,
