@@ -14,7 +14,8 @@ import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { LEX, leaseTerm, lsStatus, monthsToPost } from './lease-cells.ts';
 import { leaseList } from './lease-list.ts';
 import { type LeasePosition, type LeaseScheduleRow, lastMonth, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
-import { isBooked, type Lease, lease, lsPosted } from './leases.rules.ts';
+import { isBooked, isOver, isRunning, type Lease, lease, lsPosted } from './leases.rules.ts';
+import { leftOnAccounts } from './leases.ts';
 
 /** The card of a lease: its figures, its years and its months. */
 
@@ -84,6 +85,24 @@ const measuredNote = ({ cash }: Readonly<Lease>): string =>
         '. Record payments with a payment voucher against "Lease liabilities", or set the payment account on the lease and Tarqel posts them.',
       ));
 
+/** What is left to do for a lease that is over: nothing more is posted, so its balances stay until somebody clears them. */
+function endNote(known: Readonly<Lease>): string {
+  const left = leftOnAccounts(known).map(({ account, amount }) => {
+    const side = amount > 0 ? L('دائن', 'credit') : L('مدين', 'debit');
+    return `${nm(account)} ${ltr(fmt(Math.abs(amount)))} ${side}`;
+  });
+  const over = L('انتهى العقد، ولا تُرحّل له أشهر أخرى.', 'The lease is over, and no further months are posted.');
+  if (!left.length) return over;
+  const balances = left.join(L('، ', ', '));
+  return `${over} ${L(
+    `الأرصدة المتبقية من القيود التي مرجعها ${ltr(known.code)}: ${balances}. أقفلها بقيد يومية بالمرجع نفسه.`,
+    `Entries with the reference ${known.code} have left these balances: ${balances}. Clear them with a journal entry that has the same reference.`,
+  )}`;
+}
+
+const noteOf = (known: Readonly<Lease>): string =>
+  isOver(known) ? endNote(known) : known.exempt ? exemptNote() : measuredNote(known);
+
 interface LeaseYear {
   year: string;
   months: LeaseScheduleRow[];
@@ -132,6 +151,7 @@ function monthTable(known: Readonly<Lease>, rows: readonly LeaseScheduleRow[]): 
   });
   const state = ({ ym }: LeaseScheduleRow): Html => {
     if (lsPosted(known)[ym]) return html`<span class="good">${L('مرحّل', 'Posted')}</span>`;
+    if (isOver(known)) return html`—`;
     if (monthEnd(ym) <= today) return html`<span class="worse">${L('مستحق', 'Due')}</span>`;
     return html`<span class="muted">${L('لاحقاً', 'Later')}</span>`;
   };
@@ -177,6 +197,11 @@ function buttons(known: Readonly<Lease>): Html {
       `
     }
     ${
+      isBooked(known) &&
+      isRunning(known) &&
+      html`<button class="btn danger" data-a="lsend" data-id="${id}">${L('إنهاء العقد', 'End lease')}</button>`
+    }
+    ${
       !isBooked(known) &&
       html`
         <button class="btn" data-a="lsedit" data-id="${id}">${ico('edit', 16)}<span class="lbl">${L('تعديل', 'Edit')}</span></button>
@@ -199,7 +224,7 @@ export function leaseCard(): ViewResult {
     body: html`
       ${head(known)}
       ${figures(known, position)}
-      <div class="note">${exempt ? exemptNote() : measuredNote(known)}</div>
+      <div class="note">${noteOf(known)}</div>
       <section class="panel">
         <header class="ph"><h2>${L('الملخص السنوي', 'By year')}</h2></header>
         ${yearTable(rows, exempt)}

@@ -4,7 +4,7 @@ import { monLabel } from '../../ledger/dates.ts';
 import { dateRange, pill } from '../../shell/cells.ts';
 import type { Option } from '../../shell/fields.ts';
 import { lsEnd } from './lease-schedule.rules.ts';
-import type { Lease } from './leases.rules.ts';
+import { isOver, type Lease } from './leases.rules.ts';
 
 /** What the lease screens share: labels, the state of a lease, its term. */
 
@@ -23,10 +23,10 @@ export const LEX: Record<Lease['exempt'], readonly [ar: string, en: string]> = {
 export const labelled = (labels: Record<string, readonly [ar: string, en: string]>): Option[] =>
   Object.entries(labels).map(([key, names]) => [key, L(...names)]);
 
-export function lsStatus({ status, exempt, initE }: Readonly<Lease>): Html {
-  if (status === 'ended') return pill('closed');
-  if (exempt) return html`<span class="tag">${L('مُعفى', 'Exempt')}</span>`;
-  if (initE) return html`<span class="tag gold">${L('ساري', 'Active')}</span>`;
+export function lsStatus(lease: Readonly<Lease>): Html {
+  if (isOver(lease)) return pill('closed');
+  if (lease.exempt) return html`<span class="tag">${L('مُعفى', 'Exempt')}</span>`;
+  if (lease.initE) return html`<span class="tag gold">${L('ساري', 'Active')}</span>`;
   return html`<span class="tag">${L('مسودة', 'Draft')}</span>`;
 }
 

@@ -1,7 +1,7 @@
 import { CENTURY, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { instalments } from '../instalments.ts';
-import { isRunning, type Lease, LFQ, lsPosted } from './leases.rules.ts';
+import { isOver, isRunning, type Lease, LFQ, lsPosted } from './leases.rules.ts';
 
 /** The schedule of a lease under IFRS 16. It is never stored, only computed. */
 
@@ -91,18 +91,14 @@ export function lsNow(lease: Readonly<Lease>, date: string = todayISO()): LeaseP
   const ended = s.rows.filter(({ ym }) => monthEnd(ym) <= date);
   return {
     s,
-    liab: lease.initE ? (ended.at(-1)?.close ?? s.pv) : 0,
-    due: ended.filter(({ ym }) => !lsPosted(lease)[ym]).length,
+    liab: lease.initE && !isOver(lease) ? (ended.at(-1)?.close ?? s.pv) : 0,
+    due: isOver(lease) ? 0 : ended.filter(({ ym }) => !lsPosted(lease)[ym]).length,
   };
 }
 
 /** The month before the current one. */
 export const lastMonth = (date: string = todayISO()): string => ymAdd(ymOf(date), -1);
 
-/** The months up to the given one that are not posted yet. */
-export const openMonths = (lease: Readonly<Lease>, last: string): LeaseScheduleRow[] =>
-  lsSchedule(lease).rows.filter(({ ym }) => ym <= last && !lsPosted(lease)[ym]);
-
-/** The same for leases whose months can be posted. */
+/** The months up to the given one that are to be posted. */
 export const monthsDue = (lease: Readonly<Lease>, last: string): LeaseScheduleRow[] =>
-  isRunning(lease) ? openMonths(lease, last) : [];
+  isRunning(lease) ? lsSchedule(lease).rows.filter(({ ym }) => ym <= last && !lsPosted(lease)[ym]) : [];

@@ -2,6 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { counted, entriesText, L } from '../../kernel/texts.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
+import { confirmed } from '../../shell/dialog.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
 import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
@@ -15,7 +16,7 @@ import { leaseEditor, typedLease } from './lease-editor.ts';
 import { leaseList } from './lease-list.ts';
 import { lastMonth, monthsDue } from './lease-schedule.rules.ts';
 import { isRunning, type Lease, lease } from './leases.rules.ts';
-import { deleteLease, type LeaseRun, lsActivate, lsPostTo, saveLease } from './leases.ts';
+import { deleteLease, endLease, type LeaseRun, lsActivate, lsPostTo, saveLease } from './leases.ts';
 
 /** The screens of leases with their actions. */
 
@@ -92,6 +93,8 @@ export function install(): void {
       const known = lease(idOf(button));
       if (known) postUpTo([known], button.dataset['m'] ?? lastMonth());
     },
+    lsend: (button) =>
+      confirmed(button, L('تأكيد', 'Confirm')) && finish(() => endLease(idOf(button)), L('انتهى العقد', 'Lease ended')),
     lsrunall: () => postUpTo(S.leases.filter(isRunning), lastMonth()),
   });
   ACT.add(null, { lsxls: (button) => exportSchedule(idOf(button)) });

@@ -1,4 +1,5 @@
 import { S } from '../../kernel/state.ts';
+import { entry } from '../../ledger/lookups.ts';
 
 /** Leases held as lessee. */
 
@@ -54,5 +55,8 @@ export const lsPosted = (lease: Readonly<Lease>): Readonly<Record<string, string
 /** Whether anything was posted for the lease. From then on its terms stay as they are. */
 export const isBooked = (lease: Readonly<Lease>): boolean => !!lease.initE || Object.keys(lsPosted(lease)).length > 0;
 
+/** Whether nothing more is posted for the lease: all months are, somebody has ended it, or its commencement entry was reversed. */
+export const isOver = ({ status, initE }: Readonly<Lease>): boolean => status === 'ended' || !!entry(initE)?.reversedBy;
+
 /** Whether months of the lease can be posted. */
-export const isRunning = ({ status, exempt, initE }: Readonly<Lease>): boolean => status !== 'ended' && !!(exempt || initE);
+export const isRunning = (lease: Readonly<Lease>): boolean => !isOver(lease) && !!(lease.exempt || lease.initE);

@@ -5,11 +5,13 @@ import { booksOf } from '../../ledger/books.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { originOf } from '../../ledger/posting/document-entries.ts';
+import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { cashFlow } from '../../reports/reports/cash-flow.ts';
 import { lsEnd, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
-import { deleteLease, type LeaseInput, lsAccs, lsActivate, lsPostTo, saveLease } from './leases.ts';
+import { isRunning, type Lease, lease } from './leases.rules.ts';
+import { deleteLease, endLease, type LeaseInput, leftOnAccounts, lsAccs, lsActivate, lsPostTo, saveLease } from './leases.ts';
 
 beforeEach(() => {
   openCompany();
@@ -37,6 +39,9 @@ const terms = (input: Partial<LeaseInput> = {}): LeaseInput => ({
   proj: '',
   ...input,
 });
+
+/** A negative debit as a credit. */
+const sided = ({ acc, dr }: { acc: string; dr: number }) => (dr > 0 ? { acc, dr } : { acc, cr: -dr });
 
 type Row = [open: number, int: number, pay: number, close: number, dep: number];
 
@@ -234,4 +239,26 @@ test('a lease is edited and deleted until something is posted for it', () => {
   expect(refusal(() => deleteLease(id))).toBe('A lease with posted entries cannot be deleted');
   deleteLease(saveLease(terms({ code: 'LS-002' })).id);
   expect(S.leases.length).toBe(1);
+});
+
+test.each<[how: string, end: (id: string) => unknown, left: Record<string, number>]>([
+  ['when somebody ends it', endLease, { rou_asset: -3901.97, rou_accdep: 975.49, lease_liab: 2940.99 }],
+  [
+    'when its commencement is reversed',
+    (id) => reverseEntry(lease(id)?.initE ?? ''),
+    { rou_accdep: 975.49, lease_liab: -960.98 },
+  ],
+])('a lease is over %s: no months are posted, and its balances are named until they are cleared', (_how, end, left) => {
+  const { id } = saveLease(terms());
+  lsActivate(id);
+  lsPostTo(id, '2026-01');
+  end(id);
+  const known = lease(id) as Lease;
+  const named = () => Object.fromEntries(leftOnAccounts(known).map(({ account: { role }, amount }) => [role, amount]));
+  expect([lsPostTo(id, '2026-04').n, isRunning(known), lsNow(known, '2026-04-30').due]).toEqual([0, false, 0]);
+  expect(named()).toEqual(left);
+  const clearing = leftOnAccounts(known).map(({ account, amount }) => ({ acc: account.code, dr: amount }));
+  const rest = sum(clearing, ({ dr }) => dr);
+  postEntry({ date: '2026-02-01', ref: 'LS-001', lines: [...clearing, { acc: '5210', dr: -rest }].map(sided) });
+  expect(named()).toEqual({});
 });

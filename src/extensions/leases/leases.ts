@@ -5,15 +5,16 @@ import { fail, L, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { monLabel, monthEnd } from '../../ledger/dates.ts';
 import { acc, openBooks } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { NO_ENTRY } from '../../ledger/posting/collections.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
-import type { JournalEntry } from '../../ledger/records.ts';
+import type { Account, JournalEntry } from '../../ledger/records.ts';
 import { xAcc } from '../../ledger/role-account.ts';
 import type {} from '../../reports/reports/profit-category.rules.ts';
 import { isLockedMonth, untilRefused } from '../month-run.ts';
 import { commencementLines, monthLines, paidBefore } from './lease-entries.rules.ts';
-import { type LeaseScheduleRow, lsSchedule, openMonths } from './lease-schedule.rules.ts';
-import { isBooked, type Lease, LFQ, LONGEST_TERM, lease, lsPosted } from './leases.rules.ts';
+import { type LeaseScheduleRow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
+import { isBooked, isRunning, type Lease, LFQ, LONGEST_TERM, lease, lsPosted } from './leases.rules.ts';
 
 /** Saving leases, and posting their commencement and their months. */
 
@@ -61,6 +62,32 @@ export function deleteLease(id: string): void {
 
   keep(S.leases).splice(S.leases.indexOf(known), 1);
   audit('delete', 'lease', known.code);
+}
+
+/** Ends a lease early: what was posted stays, and no further months are posted. */
+export function endLease(id: string): void {
+  const known = stored(id);
+  if (!isRunning(known)) fail('العقد غير ساري', 'The lease is not active');
+
+  keep(known).status = 'ended';
+  audit('closed', 'lease', known.code);
+}
+
+/**
+ * What the entries with the reference of a lease have left on its accounts: credits less debits, but no more than the account
+ * holds, as payments may have other references.
+ */
+export function leftOnAccounts({ code }: Readonly<Lease>): { account: Readonly<Account>; amount: number }[] {
+  const entries = S.entries.filter(
+    ({ ref, status, reversedBy, reversalOf }) => ref === code && status === 'posted' && !reversedBy && !reversalOf,
+  );
+  const accounts = ['rou_asset', 'rou_accdep', 'lease_liab', 'lease_accr'].flatMap((name) => acc(openBooks.role(name)) ?? []);
+  return accounts.flatMap((account) => {
+    const own = sum(entries, ({ lines }) => sum(lines, (line) => line.acc === account.code && line.cr - line.dr));
+    const held = r2(openBooks.sum('credit balance', account.code));
+    const amount = own > 0 ? Math.min(own, held) : Math.max(own, held);
+    return own && amount && own > 0 === amount > 0 ? [{ account, amount }] : [];
+  });
 }
 
 export interface LeaseAccounts {
@@ -150,7 +177,7 @@ export function lsPostTo(id: string, last: string): LeaseRun {
   const known = stored(id);
   if (!known.exempt && !known.initE) fail('فعّل العقد أولاً بقيد البداية', 'Activate the lease with its commencement entry first');
 
-  const rows = openMonths(known, last);
+  const rows = monthsDue(known, last);
   let n = 0;
   const refusal = untilRefused(() => {
     for (const row of rows) if (!isLockedMonth(row.ym) && postMonth(known, row)) n++;
