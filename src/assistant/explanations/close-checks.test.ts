@@ -134,6 +134,12 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
   ['dr-s', 'credits, credits|draft', () => sell({ kind: 'cn', orig: issueSale(sell()).id }), issueSale],
   ['dr-b', 'bills, bills|draft', () => bill('2026-06-10', 20), () => approveBill(S.bills[0]?.id ?? '')],
   [
+    'dr-a',
+    'approvals',
+    () => S.requests.push({ type: 'pay', no: 'APR-1', status: 'pending', payload: { date: '2026-06-30' } } as never),
+    () => Object.assign(S.requests[0] ?? {}, { status: 'withdrawn' }),
+  ],
+  [
     'bank',
     'bankrec, bkacc|1103',
     () => S.bankLines.push({ id: 'line', acc: '1103', date: '2026-06-30', amt: -5, status: 'open' } as never),

@@ -27,6 +27,8 @@ import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
 import { vatEntries } from '../../ledger/vat/vat-entries.ts';
 import { periodName, periodsDue, vatPeriodOn } from '../../ledger/vat/vat-periods.ts';
 import { cur } from '../../shell/cells.ts';
+import { requestsThrough } from '../../tenancy/approvals/period-lock.ts';
+import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
 import type { Severity } from './analysis-calls.rules.ts';
 import type { CloseFinding } from './close-finding.ts';
 import { takeover } from './takeover-check.ts';
@@ -224,6 +226,7 @@ function drafts({ end, bills, totals }: CloseBooks): CloseFinding[] {
   const unapproved = bills.filter(isDue);
   const entries = S.entries.filter(isDue);
   const vouchers = S.vouchers.filter(isDue);
+  const requests = requestsThrough(end);
   const findings: (CloseFinding & { n: number })[] = [
     {
       id: 'dr-s',
@@ -282,6 +285,18 @@ function drafts({ end, bills, totals }: CloseBooks): CloseFinding[] {
       ),
       d: '',
       go: vouchers[0]?.kind === 'rcpt' ? 'receipts' : 'payments',
+    },
+    {
+      id: 'dr-a',
+      sev: 'bad',
+      n: requests.length,
+      t: counted(
+        requests.length,
+        ['طلب بانتظار الاعتماد', 'طلبان بانتظار الاعتماد', '# طلبات بانتظار الاعتماد', '# طلباً بانتظار الاعتماد'],
+        ['1 request awaits approval', '# requests await approval'],
+      ),
+      d: listed(requests.map(({ type, no }) => `${nm(RTYPES[type])} ${ltr(no)}`)),
+      go: 'approvals',
     },
   ];
   return findings.filter(({ n }) => n > 0).map(({ n, ...finding }) => finding);

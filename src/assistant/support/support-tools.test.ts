@@ -78,7 +78,7 @@ test('the lock date takes the right to manage settings and a day of the past', (
   const lock = (date: string) => run('set_lock_date', { date });
   expect(lock('2026-07-16').reason).toBe('Cannot lock a future date');
   expect(lock('2026-02-30').reason).toBe('Use YYYY-MM-DD');
-  expect(lock(TODAY).reason).toBe('Drafts dated inside the period: 1. Post or delete them first');
+  expect(lock(TODAY).reason).toContain(`dated inside the period: Manual journal of ${TODAY}. Post`);
   run('post_draft_entry', { number: draft });
   expect(lock(TODAY)).toEqual({ ok: true, before: null, after: TODAY });
   expect(S.audit.slice(-2).map(({ what, ref }) => [what, ref])).toEqual([

@@ -4,7 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { monLabel, monthEnd } from '../../ledger/dates.ts';
-import { lockThrough } from '../../ledger/posting/period-lock.ts';
+import { lockThrough } from '../../tenancy/approvals/period-lock.ts';
 import { closeView } from '../records/close.rules.ts';
 import { type BkClose, closeId, closeOf } from '../records/records.rules.ts';
 import { bkSvcs, signed } from './client.ts';

@@ -135,7 +135,7 @@ test('a lock only moves forward, and past no drafts', () => {
   expect(lockMonth('2026-06')).toBeUndefined();
   S.settings.lockDate = '2026-05-31';
   const draft = saveJournalDraft({ date: '2026-06-30', lines: [] });
-  expect(refusal(() => lockMonth('2026-06'))).toContain('Post or delete them first');
+  expect(refusal(() => lockMonth('2026-06'))).toContain('Manual journal of 2026-06-30');
   deleteDraft(draft.id);
   expect([lockMonth('2026-06'), S.settings.lockDate]).toEqual(['2026-06-30', '2026-06-30']);
 });

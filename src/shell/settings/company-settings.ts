@@ -4,9 +4,9 @@ import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { CC, ctyP, vatCheck, vatNumber } from '../../ledger/countries.ts';
 import { CENTURY_DAYS, isYearlyDay, todayISO } from '../../ledger/dates.ts';
-import { draftsThrough, lockThrough, unlockPeriods } from '../../ledger/posting/period-lock.ts';
 import type { CompanyIdentity } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
+import { lockThrough, unlockPeriods, unpostedThrough } from '../../tenancy/approvals/period-lock.ts';
 import { confirmed } from '../dialog.ts';
 import { fld, inCell, inp, sel, v, vn } from '../fields.ts';
 import { finish } from '../guard.ts';
@@ -141,7 +141,7 @@ function lockPeriod(): void {
 /** Asks before today is locked as well: the till would refuse every sale. A lock that drafts prevent is not asked about. */
 function mayLock(button: HTMLElement): boolean {
   const date = v('f_lock');
-  const locksToday = date >= todayISO() && date !== S.settings.lockDate && !draftsThrough(date);
+  const locksToday = date >= todayISO() && date !== S.settings.lockDate && !unpostedThrough(date).length;
   return (
     !locksToday ||
     confirmed(button, L('يشمل هذا اليوم: لن يُسجَّل أي بيع. إقفال؟', 'This includes today: no sale can be posted. Lock?'))

@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { GATE, S } from '../../kernel/state.ts';
 import { ensureAllEmpAccounts } from '../../ledger/chart.ts';
-import { ymAdd, ymOf } from '../../ledger/dates.ts';
+import { addDays, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { saveBill } from '../../ledger/documents/bills.ts';
-import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
+import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import type { VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { OPENING } from '../../ledger/posting/imported-balances.ts';
@@ -31,6 +31,7 @@ import {
   withdrawRequest,
 } from './approvals.ts';
 import { type GatedList, type GatedRecords, needsNewApproval } from './needed-approval.rules.ts';
+import { lockThrough, unpostedThrough } from './period-lock.ts';
 import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
 
 beforeEach(() => {
@@ -93,6 +94,20 @@ describe('the gate', () => {
     expect(itemInUse('PIPE')).toBe(true);
     rejectRequest(S.requests[0]?.id ?? '', 'x');
     expect(itemInUse('PIPE')).toBe(false);
+  });
+
+  test('a period is not locked while a payment in it awaits approval, or a draft is left', () => {
+    const payment: VoucherInput = { kind: 'pay', date: TODAY, method: '1102', counterAcc: '5202', amount: 60_000 };
+    const waiting = file('accountant', 'vouchers', payment);
+    draft(5);
+    const before = addDays(TODAY, -1);
+    expect(refusal(() => lockThrough(TODAY))).toContain(`: Sales invoice of ${TODAY}, Payment voucher APR-00001. Post`);
+    expect(unpostedThrough(before)).toEqual([]);
+    deleteSale(S.sales[0]?.id ?? '');
+    as('cfo');
+    rejectRequest(waiting.id, 'x');
+    lockThrough(TODAY);
+    expect(S.settings.lockDate).toBe(TODAY);
   });
 
   test('a stock document without items is refused, not filed', () => {
