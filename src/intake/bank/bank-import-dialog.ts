@@ -22,7 +22,7 @@ import { tbl } from '../../shell/tables/tables.ts';
 import { aiCanUse, aiStatus } from '../ai/ai.ts';
 import type { BankStatement, StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { signedAmount } from './bank-cells.ts';
-import { addStatement, earlierAnswers, newLines, sortOut } from './bank-import.ts';
+import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './bank-import.ts';
 import { suggestionsFor } from './bank-matching.ts';
 import { bReady } from './bank-suggestion.ts';
 import { firstBreak } from './running-balance.ts';
@@ -288,7 +288,12 @@ function bMapUI(state: BankImportState): void {
 function bPreviewBuild(state: BankImportState): void {
   try {
     const { lines, order, owed, unclear, isOpen } = bBuild(state, state.answers);
-    Object.assign(state, { parsed: isOpen ? [] : lines, order: order ?? (unclear.day ? undefined : 'dmy'), owed, unclear });
+    Object.assign(state, {
+      parsed: isOpen ? [] : withOwnFees(state.acc, lines),
+      order: order ?? (unclear.day ? undefined : 'dmy'),
+      owed,
+      unclear,
+    });
     redraw('bi_map', columnPanel(state), true);
     bPreview(state);
   } catch (error) {

@@ -2,12 +2,17 @@ import { append, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
-import { fail } from '../../kernel/texts.ts';
+import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
+import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { joined } from '../../ledger/books.ts';
+import { daysBetween } from '../../ledger/dates.ts';
 import { accLabel } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
-import type { BankLine, BankStatement, StatementAnswers, StatementLineDraft } from './bank.rules.ts';
+import { amountKey, type BankLine, type BankStatement, type StatementAnswers, type StatementLineDraft } from './bank.rules.ts';
+import { bLinked, bookOn } from './bank-book.ts';
+import { DAYS } from './entry-matches.ts';
 import { firstBreak, isNext } from './running-balance.ts';
 import { bHash } from './statement-lines.ts';
 
@@ -104,6 +109,31 @@ export function sortOut(account: string, drafts: readonly StatementLineDraft[]):
   const isNextPart = !known.size && others.some((line) => drafts[0] && isNext(line, drafts[0]));
   if (!isNextPart) sorted.gone = others.filter(({ date, status }) => days.has(date) && status !== 'ignored');
   return sorted;
+}
+
+/**
+ * The drafts with a line for each fee whose payment the books know without it: the payment was imported or entered so, or an invoice
+ * or a bill waits for its amount.
+ */
+export function withOwnFees(account: string, drafts: readonly StatementLineDraft[]): readonly StatementLineDraft[] {
+  if (!drafts.some(({ fee }) => fee)) return drafts;
+  const payments = drafts.map(({ fee = 0, bal, ...draft }) => ({
+    ...draft,
+    amt: r2(draft.amt + fee),
+    ...(typeof bal === 'number' && { bal: r2(bal + fee) }),
+  }));
+  const [known, knownAlone] = [drafts, payments].map((some) => importedBefore(account, some, keysOf(account, some)).known);
+  const linked = bLinked();
+  const entered = bookOn(account).filter(({ entry, amt }) => !linked.has(amountKey(account, entry.id, amt)));
+  const owed = [owedInvoices(), owedBills()].map((documents) => new Set([...documents].map(([, amount]) => amount)));
+  const isAwaited = ({ date, amt }: StatementLineDraft): boolean =>
+    !!owed[amt > 0 ? 0 : 1]?.has(Math.abs(amt)) ||
+    entered.some((item) => item.amt === amt && Math.abs(daysBetween(item.entry.date, date)) <= DAYS);
+  return drafts.flatMap(({ fee, ...draft }, at) => {
+    const payment = payments[at];
+    const isOwn = fee && payment && !known?.has(at) && (knownAlone?.has(at) || isAwaited(payment));
+    return isOwn ? [payment, { ...draft, desc: L('رسوم', 'Fee'), amt: -fee }] : draft;
+  });
 }
 
 /** What users have said of an earlier statement of this account with the same titles. */

@@ -55,10 +55,12 @@ export interface StatementLineDraft {
   bal?: number | null;
   /** Its value date, if the statement has one as well. Not stored: lines may have been imported under it. */
   value?: string;
+  /** The fee that the amount includes, if the statement says it. Not stored. */
+  fee?: number;
 }
 
 /** One transaction on a statement. What the bank says of it never changes. */
-export interface BankLine extends Omit<StatementLineDraft, 'value'> {
+export interface BankLine extends Omit<StatementLineDraft, 'value' | 'fee'> {
   id: string;
   /** Its statement. */
   st: string;

@@ -16,13 +16,14 @@ import { bCSV } from '../../output/workbooks/table-file.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { BankLine, BankSuggestion, StatementLineDraft } from './bank.rules.ts';
-import { addStatement, earlierAnswers, newLines, sortOut } from './bank-import.ts';
+import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './bank-import.ts';
 import { bKw } from './bank-keywords.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
 import { approveConfident, bPost, install, setIgnored } from './bank-posting.ts';
 import { bRecData } from './bank-reconciliation.ts';
 import { candidatesFor, draftOf, routingOf } from './bank-routing.ts';
 import { saveRule, usesOfRules } from './bank-saved-rules.ts';
+import { firstBreak } from './running-balance.ts';
 import { balanceGap, otherNumbers, type StatedAccount, statedAccount } from './statement-account.ts';
 import { bDetect } from './statement-columns.ts';
 
@@ -142,6 +143,21 @@ describe('import', () => {
     const again = [{ ...draft, date: '2026-07-02', value: draft.date, desc: 'Fee', ref: 'FT2' }, details];
     expect(sortOut(BANK, again).fresh).toEqual([]);
     expect(sortOut(BANK, [details, { ...details, ref: 'FT3' }]).fresh).toMatchObject([{ ref: 'FT3' }]);
+  });
+
+  test('a fee is a line of its own where the books know its payment without it', () => {
+    const paid = (amt: number, fee: number, bal: number, ref: string): StatementLineDraft => ({ ...draft, amt, fee, bal, ref });
+    const file = [paid(-301.5, 1.5, 1000, 'entered'), paid(-40.5, 0.5, 959.5, 'imported'), paid(195, 5, 1154.5, 'invoiced')];
+    post('2026-07-02', '5202', BANK, 300);
+    imported([{ ...draft, amt: -40, bal: 959.5, ref: 'imported' }]);
+    invoice(200);
+    const amounts = (drafts: readonly StatementLineDraft[]): number[] => drafts.map(({ amt }) => amt);
+    const lines = withOwnFees(BANK, [...file, paid(-71, 1, 1083.5, 'unknown')]);
+    expect(amounts(lines)).toEqual([-300, -1.5, -40, -0.5, 200, -5, -71]);
+    expect(firstBreak(lines)).toBeUndefined();
+    expect(amounts(imported([...lines]))).toEqual([-300, -1.5, -0.5, 200, -5, -71]);
+    // The same file again.
+    expect(sortOut(BANK, withOwnFees(BANK, [...file, paid(-71, 1, 1083.5, 'unknown')])).fresh).toEqual([]);
   });
 
   test('answers about a file are kept for the next one of the account with the same titles', () => {

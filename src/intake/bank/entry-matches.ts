@@ -20,7 +20,7 @@ export interface Named {
 }
 
 /** How many days the bank may book a payment before or after its entry. */
-const DAYS = 5;
+export const DAYS = 5;
 /** The confidence of suggestions that aren't approved together with others. */
 export const UNSURE = 0.75;
 

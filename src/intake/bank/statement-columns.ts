@@ -20,7 +20,8 @@ import { type RunningColumns, runningColumns, waysThrough } from './running-bala
  * balance tell it.
  */
 
-export type StatementColumn = 'date' | 'value' | 'desc' | 'more' | 'ref' | 'debit' | 'credit' | 'amount' | 'side' | 'balance';
+export type StatementColumn =
+  'date' | 'value' | 'desc' | 'more' | 'ref' | 'debit' | 'credit' | 'amount' | 'fee' | 'side' | 'balance';
 
 /** The position of each column; those that the statement lacks are absent. */
 export type StatementColumnMap = { readonly [column in StatementColumn]?: number | undefined };
@@ -146,6 +147,7 @@ export function isPaidOut(cell: CellContent | undefined): boolean | undefined {
 const IN_DAYS: Sought = { cols: DAYS };
 const IN_FIGURES: Sought = { cols: [...SIDES, ...MONEY, ...REFERENCES, ...TEXTS] };
 const IN_TEXTS: Sought = { cols: [...SIDES, ...REFERENCES, ...TEXTS] };
+const FEES: Sought = { cols: [column('fee', 'الرسوم', 'Fee', 'fees, charge, charges, commission, رسم, عمولة, عمولات')] };
 
 const isText = (cell: CellContent): boolean => typeof cell === 'string' && /\p{L}|#/u.test(cell) && !isDay(cell);
 
@@ -455,7 +457,8 @@ export function bDetect(rows: Rows): StatementHead {
   const amounts = isTold ? money : { debit, credit, balance };
   const used = [...Object.values(amounts), side];
   const free = of('text', 'figure').filter(({ at, filled }) => filled.length && !used.includes(at));
-  const map = { ...days, ...amounts, side, ...textsAmong(free, lines) };
+  const { fee } = amount === undefined ? {} : columnsNamed(columns, FEES);
+  const map = { ...days, ...amounts, fee, side, ...textsAmong(free, lines) };
   return { hdr, titles, map, agreeing: running?.signs.size ?? 0 };
 }
 
@@ -501,16 +504,10 @@ function withOverdrafts(rows: Rows): Rows {
   return rows;
 }
 
-const FEES: Sought = { cols: [column('fee', 'الرسوم', 'Fee', 'fees, charge, charges, commission, رسم, عمولة, عمولات')] };
-
 /** The rows with amounts after their fees, if only these change the balance: -300.00 with a fee of 1.50 takes 301.50 from it. */
 function withFees(rows: Rows): Rows {
-  const { hdr, titles, map, agreeing } = bDetect(rows);
-  const { amount = -1, balance = -1 } = map;
-  const { fee = -1 } = columnsIn(
-    titles.map((title) => titleOf(title)),
-    FEES,
-  );
+  const { hdr, map, agreeing } = bDetect(rows);
+  const { amount = -1, balance = -1, fee = -1 } = map;
   if (Math.min(amount, balance, fee) < 0) return rows;
   const decimalCommas = hasDecimalCommas(rows.slice(hdr + 1).flatMap((row) => [row[amount], row[fee], row[balance]]));
   const reduced = rows.map((row, at) => {

@@ -221,7 +221,7 @@ function dayOf(row: FileRow, amt: number, above: MarkedLine | undefined): { date
 
 /** The lines of a table by their rows. Rows without a date or an amount are titles, totals and further texts of a line. */
 function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined): Map<Rows[number], MarkedLine> {
-  const { date: dayAt = -1, desc: descAt, more, ref = -1 } = table.map;
+  const { date: dayAt = -1, desc: descAt, more, ref = -1, fee: feeAt = -1 } = table.map;
   const texts = [descAt, more].filter((at) => at !== undefined).sort((a, b) => a - b);
   const read = new Map<Rows[number], MarkedLine>();
   let last: MarkedLine | undefined;
@@ -232,6 +232,7 @@ function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined)
     const day = change && dayOf(row, change.amt, textIn(cells[dayAt]) ? undefined : last);
     if (change && day?.date) {
       const value = row.date('value');
+      const fee = Math.abs(writtenAmount(cells[feeAt], style.decimalCommas) ?? 0);
       last = {
         date: day.date,
         desc,
@@ -239,6 +240,7 @@ function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined)
         bal: row.amount('balance'),
         ...change,
         ...(value && { value }),
+        ...(fee && { fee }),
         ...(day.isUndated && { isUndated: true }),
       };
       read.set(cells, last);
