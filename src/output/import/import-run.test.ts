@@ -4,10 +4,10 @@ import { seeded, setRandom } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { nm } from '../../kernel/texts.ts';
-import { contactBal } from '../../ledger/balances/balances.ts';
+import { bal, contactBal } from '../../ledger/balances/balances.ts';
 import { voidBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { acc, cashAccounts } from '../../ledger/lookups.ts';
+import { acc, cashAccounts, role } from '../../ledger/lookups.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Account } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
@@ -217,6 +217,21 @@ test('posts opening balances as one entry, with the difference in opening equity
     500,
     'draft',
   ]);
+});
+
+test('what the list of an owner without capital has left over is the capital, also when it is corrected', () => {
+  const list = (bank: number) => file('ob', `${BALANCES}1102,${bank},\n1103,300,\n2101,,250`);
+  S.approvalRules = [];
+  run(file('openinv', `${INVOICES}customer,C-001,1,2026-01-05,,300`));
+  const rows = check(list(700)).flatMap(({ x }) => x ?? []);
+  expect(String(templateOf('ob').compared?.(rows, list(700))).replace(/<[^>]*>/g, '')).toContain(
+    'The rest is the capital: 750.00',
+  );
+  for (const bank of [700, 900]) run(list(bank));
+  expect([bal('3101'), bal(role('opening'))]).toEqual([950, 0]);
+  // Some of the accounts tell nothing about the others.
+  run(file('ob', `${BALANCES}1102,1000,`));
+  expect([bal('3101'), bal(role('opening'))]).toEqual([950, 100]);
 });
 
 const TRIAL = `${BALANCES}1102,700,\n1103,300,\n2101,,250\n4101,,900\n5202,150,`;

@@ -5,7 +5,7 @@ import { bal, signed } from '../../../ledger/balances/balances.ts';
 import { acc, accLabel, role } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
-import { OPENING } from '../../../ledger/posting/imported-balances.ts';
+import { isTrialBalance, OPENING } from '../../../ledger/posting/imported-balances.ts';
 import { checkDate, postDraft } from '../../../ledger/posting/posting.ts';
 import { M } from '../../../shell/cells.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
@@ -35,6 +35,8 @@ interface OpeningBalance extends ImportedRow {
   found: FileAccount;
   /** What will be posted: the balance without what has been brought before. Credits are negative. */
   left: number;
+  /** Whether the file has no capital: in the list of an owner, it is what is left over. */
+  lacksCapital: boolean;
 }
 
 const OF_PARTIES = [
@@ -99,6 +101,10 @@ function earlierDay(date: string): Html | false {
   );
 }
 
+/** What an import leaves on the account for opening balances. */
+const leftOver = (rows: readonly OpeningBalance[]): number =>
+  r2(bal(role('opening')) + sum(rows, ({ skip, left }) => (skip ? 0 : left)));
+
 /**
  * What has come with details or an earlier file, beside the balances of this file; its sums, to compare with the earlier
  * program, and what its import leaves over.
@@ -107,7 +113,9 @@ function comparison(rows: readonly OpeningBalance[], pending: PendingImport): Ht
   const { date, sheets, sheet } = pending;
   // Headings and totals are no balances.
   const balances = rows.filter(({ found }) => found);
-  const left = r2(bal(role('opening')) + sum(balances, (row) => (row.skip ? 0 : row.left)));
+  const rest = leftOver(balances);
+  const isCapital = !!rest && !!balances[0]?.lacksCapital;
+  const left = isCapital ? 0 : rest;
   const [debits, credits] = [sum(balances, ({ dr }) => dr), sum(balances, ({ cr }) => cr)];
   const account = L('يبقى على حساب الأرصدة الافتتاحية:', 'Left on opening balance equity:');
   const names = new Map(balances.map((row) => [row.acc, row.found.name]));
@@ -142,7 +150,8 @@ function comparison(rows: readonly OpeningBalance[], pending: PendingImport): Ht
       `
     }
     <div class="${left ? 'warn' : 'note'}">
-      ${L('مجموع المدين', 'Debits')} ${M(debits)} · ${L('مجموع الدائن', 'Credits')} ${M(credits)} · ${account} ${M(left)}
+      ${L('مجموع المدين', 'Debits')} ${M(debits)} · ${L('مجموع الدائن', 'Credits')} ${M(credits)} ·
+      ${isCapital ? L('الباقي هو رأس المال:', 'The rest is the capital:') : account} ${M(rest)}
     </div>
   `;
 }
@@ -203,8 +212,15 @@ export const balancesImport = importTemplate<OpeningBalance>({
     if (rows[0]?.has('balance') && Math.abs(usual) < Math.abs(total))
       for (const balance of all) Object.assign(balance, sidesOf(balance.usual));
     const brought = broughtFor(all, date);
+    const mayBeCapital = ({ found: { choice, isHeader }, dr, cr }: (typeof all)[number]): boolean =>
+      !isHeader && cr > dr && (!choice || acc(choice.replace(/[+$]/g, ''))?.type === 'equity');
+    // A file with only some of the accounts that have come before tells nothing about it.
+    const earlier = broughtFor(all, date, S.entries.filter(isTrialBalance)).values();
+    const lacksCapital =
+      !all.some(mayBeCapital) && [...earlier].every(({ code, file }) => file !== undefined || code === role('capital'));
     return (row) => {
-      const { usual: _, ...balance } = balances.get(row) as (typeof all)[number];
+      const { usual: _, ...own } = balances.get(row) as (typeof all)[number];
+      const balance = { ...own, lacksCapital };
       const { acc: code, found, dr, cr } = balance;
       const { choice, isHeader } = found;
       if (isHeader)
@@ -244,6 +260,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
       if (left) add(amounts, postingAccount(account, found, rows), left);
     }
     if (!amounts.size) return;
+    if (rows[0]?.lacksCapital) add(amounts, role('capital'), -leftOver(rows));
     const { date } = choices;
     checkDate(date);
     // What is left over goes to the account for opening balances.
