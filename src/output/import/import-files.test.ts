@@ -672,6 +672,7 @@ test('accounts without codes get proposals of their own type, and those that not
 test.each([
   ['خزينة المخزن', '1101'],
   ['صندوق المصروفات النثرية', '1101'],
+  ['مستودع الدمام', '1108'],
   ['سيارات التوصيل', '1202'],
   ['بنزين السيارات', ''],
   ['Vehicles & trailers', '1202'],
@@ -684,6 +685,20 @@ test.each([
 ])('an account that has nothing but a name: "%s" is proposed as "%s"', (name, proposal) => {
   const [row] = completed(impCheck(pendingImport('ob', '', [sheet('', `Account,Debit,Credit\n${name},5,\nCapital,,5`)])));
   expect(row?.x?.choice?.proposal).toBe(proposal || undefined);
+});
+
+test('once an account is the goods of a warehouse, those of the others are proposed as the same', () => {
+  const rows =
+    'Account,Type,Debit,Credit\nMain bank,Asset,50,\nRiyadh warehouse,Asset,30,\nDammam warehouse,Asset,20,\nCapital,Equity,,100';
+  const pending = pendingImport('ob', '', [sheet('', rows)], 0, TODAY);
+  const proposals = (choices: PendingImport['choices']) =>
+    completed(impCheck({ ...pending, choices })).map(({ x }) => x?.choice?.proposal);
+  expect([proposals({}), proposals({ 3: '1108' })].map((all) => all.slice(1, 3))).toEqual([
+    [undefined, undefined],
+    ['1108', '1108'],
+  ]);
+  for (const _ of [1, 2]) completed(impRun({ ...pending, confirmed: true, choices: { 3: '1108' } }));
+  expect(bal('1108')).toBe(50);
 });
 
 test('what several kinds of assets have lost goes to the account that gets their depreciation from now on', () => {

@@ -66,7 +66,7 @@ const DECIDING: readonly Named[] = [
   ['asset', [RECEIVABLE, NOT_HELD], 'ar'],
   ['liability', [PAYABLE, NOT_HELD], 'ap'],
   // A warehouse has goods, but also a cash box, furniture and rent.
-  ['asset', [/^مخزن|بضاعه|بضائع|مخزون|inventory|merchandise|stock in trade/, IN_STOCK], 'inventory'],
+  ['asset', [/^مخزن|^مستودع(?!ات)|بضاعه|بضائع|مخزون|inventory|merchandise|stock in trade/, IN_STOCK], 'inventory'],
   ['asset', [VAT, /مشتريات|مدخلات|input|purchase|recoverable/], 'vat_in'],
   ['liability', [VAT, /مبيعات|مخرجات|output|sales/], 'vat_out'],
   ['asset', [/سلف|ذمم(?! دائنه)|advance|loan|receivable/, /موظف|عاملين|عاملون|راتب|رواتب|staff|employee|salar/], 'emp_adv'],
@@ -117,14 +117,21 @@ const findIn = (list: readonly Named[], text: string): Named | undefined =>
 /** What a name says wherever its words stand. */
 export const decided = (name: string): Named | undefined => findIn(DECIDING, plainName(name));
 
-/** The sort that the name of an account tells. */
-export function sortCalled(name: string): Sort | undefined {
+/** What a name is about, without its additions. */
+function mainPart(name: string): string {
   const [main = ''] = name.split(/ [-–] |[(:&]/);
-  const thing = plainName(main).replace(/^cost of | (?:at|and|of|for|from|to|on|in|with)\b.*| cost$/g, '');
-  // Arabic names begin with the thing, and English ones end with it: petrol for cars is no car.
-  const word = thing.split(' ').at(/[a-z]/.test(thing) ? -1 : 0) ?? '';
-  return (decided(name) ?? findIn(NAMED, word) ?? findIn(NAMED, thing))?.[0];
+  return plainName(main).replace(/^cost of | (?:at|and|of|for|from|to|on|in|with)\b.*| cost$/g, '');
 }
+
+/** The word for the thing: Arabic names begin with it, and English ones end with it. Petrol for cars is no car. */
+export function thingIn(name: string): string {
+  const main = mainPart(name);
+  return main.split(' ').at(/[a-z]/.test(main) ? -1 : 0) ?? '';
+}
+
+/** The sort that the name of an account tells. */
+export const sortCalled = (name: string): Sort | undefined =>
+  (decided(name) ?? findIn(NAMED, thingIn(name)) ?? findIn(NAMED, mainPart(name)))?.[0];
 
 /**
  * The words of a name, in one grammatical case and spelling: "ذمم الموردين" and "الموردون", "كلفة" and "تكلفة". Depreciation

@@ -17,6 +17,7 @@ import {
   nearness,
   plainName,
   type Sort,
+  thingIn,
   withMeaning,
 } from './account-words.ts';
 import { keyOf, offeredAccounts, recognisedAccounts } from './recognised-accounts.ts';
@@ -124,6 +125,18 @@ export function fileChart(
   const known = recognisedAccounts(tree);
   const proposals = proposedAccounts(tree, known);
 
+  const answerFor = (row: FileRow): string | undefined => choices[row.i] ?? known.get(row)?.code;
+  const [inventory] = accountsFor('inventory');
+  // Some programs have an account for the goods of each warehouse. All of them are one account here.
+  const places = new Set(
+    rows.filter((row) => inventory && answerFor(row) === inventory.code).map((row) => thingIn(written(row).name)),
+  );
+  function proposed(row: FileRow): string {
+    const proposal = proposals.get(row) ?? '';
+    const isOpen = tree.has(row) && ['', `+${headerFor('asset')}`].includes(proposal);
+    return (isOpen && places.has(thingIn(written(row).name)) && inventory?.code) || proposal;
+  }
+
   /** Whether a row can be the account here that has its code. */
   function agrees(row: FileRow): boolean {
     const { code, name } = written(row);
@@ -135,10 +148,10 @@ export function fileChart(
     isOwn: rows.every(agrees) && rows.some((row) => acc(written(row).code) || (written(row).code && row.has('parent'))),
     find(row) {
       const isHeader = !tree.has(row);
-      const proposal = proposals.get(row) ?? '';
+      const proposal = proposed(row);
       // Somebody may have answered for a whole group.
       const group = tree.get(row)?.findLast((header) => choices[header.i]);
-      const own = choices[row.i] ?? known.get(row)?.code;
+      const own = answerFor(row);
       const choice = own || (group && choices[group.i]) || (confirmed ? proposal : '');
       const isKnown = !choices[row.i] && !!known.get(row);
       return { choice, proposal, isHeader, isKnown, key: keyOf(row), name: written(row).name };
