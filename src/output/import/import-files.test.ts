@@ -922,6 +922,11 @@ test('an asset that was registered with its day turned round is not registered t
   expect([outcomes(file('2024-07-05')), outcomes(file('2024-07-05', '2024-05-07'))]).toEqual([[exists], ['', exists]]);
 });
 
+test.each(['النسبة %', '% الإهلاك', 'نسبة الاهلاك%', 'النسبة'])('a register has the yearly rates below "%s"', (title) => {
+  const file = `الأصل,الفئة,تاريخ الشراء,التكلفة,${title},مجمع الإهلاك\nشاحنة,سيارات,01/02/2024,900,10,100`;
+  expect(outcomes(pendingImport('assets', '', [sheet('', file)], 0, TODAY), 'life')).toEqual(['120']);
+});
+
 test('land stays as it is, whether a register has no rate for it or 0', () => {
   const file = `Accumulated depreciation,Depreciation rate %,,Cost,Purchase date,Asset
 ,,Land

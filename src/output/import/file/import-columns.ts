@@ -111,7 +111,7 @@ const inFull = (title: string): string =>
   );
 
 export function titleOf(cell: CellContent, nouns: readonly string[] = []): Title {
-  const whole = wordsOf(inFull(String(cell))).replace(/ ?\/ ?/g, '/');
+  const whole = wordsOf(inFull(String(cell)).replaceAll('%', ' % ')).replace(/ ?\/ ?/g, '/');
   const [language, another] = (['ar', 'en'] as const).filter((name) => LANGUAGES[name].test(whole));
   const text = whole
     .replace(LANGUAGES.ar, '')

@@ -23,6 +23,7 @@ export const TITLES: Record<string, readonly string[]> = {
   accum: ['مجمع الاستهلاك', 'الإهلاك المتراكم', 'depreciation to date'],
   life: [
     ...['نسبة الإهلاك', 'معدل الإهلاك', 'نسبة الاستهلاك', 'معدل الاستهلاك', 'النسبة', 'العمر'],
+    ...['النسبة %', 'الإهلاك %', '% الإهلاك', 'الاستهلاك %', '% الاستهلاك'],
     ...['depreciation rate', 'depreciation %', 'rate', 'rate %', 'life'],
   ],
   salvage: ['residual value', 'قيمة الخردة'],
