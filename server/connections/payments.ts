@@ -4,7 +4,7 @@ import { nowMs } from '../../src/kernel/clock.ts';
 import { inRiyadh } from '../../src/kernel/riyadh.ts';
 import { S } from '../../src/kernel/state.ts';
 import { fail, nm } from '../../src/kernel/texts.ts';
-import { owedOn } from '../../src/ledger/balances/party-accounts.ts';
+import { leftOf } from '../../src/ledger/documents/offsets.ts';
 import { sale } from '../../src/ledger/lookups.ts';
 import { halfUnit } from '../../src/ledger/money.ts';
 import type { Sale } from '../../src/ledger/records.ts';
@@ -49,7 +49,7 @@ const otherLink = (): Refusal =>
 /** Refuses a payment link that doesn't fit the invoice in the open books. */
 function checkPayable(id: string, amount: number): string {
   const invoice = sale(id) ?? noInvoice();
-  if (!(amount > 0) || amount > owedOn(invoice) + halfUnit())
+  if (!(amount > 0) || amount > leftOf(invoice) + halfUnit())
     fail('تغيّر رصيد الفاتورة. افتحها من جديد', 'The balance of the invoice has changed. Open it again');
   return `${nm(S.settings.company)} · ${invoice.no}`;
 }
@@ -113,7 +113,7 @@ export function install(endpoint: Endpoint, server: Server): void {
       const present = known.id ? await gateway.invoice(key, known.id) : undefined;
       // With two links that can be paid, the customer could pay twice.
       const isPayable = present && !isDead(present.status);
-      if (isPayable && !(await companies.ask(company, () => isTooHigh(present, owedOn(sale(id) ?? noInvoice())))))
+      if (isPayable && !(await companies.ask(company, () => isTooHigh(present, leftOf(sale(id) ?? noInvoice())))))
         return { ...known, status: present.status };
 
       const description = await companies.ask(company, () => checkPayable(id, amount));

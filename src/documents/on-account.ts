@@ -1,8 +1,8 @@
 import { type Html, html } from '../kernel/html.ts';
 import { fail, L } from '../kernel/texts.ts';
-import { accountOf, openPartOf } from '../ledger/balances/party-accounts.ts';
+import { accountOf } from '../ledger/balances/party-accounts.ts';
 import { type OpenDocument, wholeBalances } from '../ledger/documents/allocation.ts';
-import { creditsOf, setAgainst, spread, takeBack } from '../ledger/documents/offsets.ts';
+import { creditsOf, openPartOf, setAgainst, spread, takeBack } from '../ledger/documents/offsets.ts';
 import { bill, contact, openBooks, sale } from '../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale, VoucherAlloc } from '../ledger/records.ts';
@@ -25,7 +25,8 @@ export function onAccountNote(document: Readonly<Sale | Bill>): Html | false {
   if (!open || !credits.length) return false;
   const numbers = credits.map(({ no }) => html`<span class="num">${no}</span>`);
   const available = sum(credits, ({ amount }) => amount);
-  const isShared = open.owed > Math.max(0, open.balance - available) + halfUnit();
+  const own = sum(spread(credits, [open]), ({ amt }) => amt);
+  const isShared = open.owed > r2(open.balance - own) + halfUnit();
   return html`
     <div class="note row">
       <span>

@@ -1,5 +1,5 @@
 import { S } from '../../kernel/state.ts';
-import { owedOn } from '../../ledger/balances/party-accounts.ts';
+import { leftOf } from '../../ledger/documents/offsets.ts';
 import { sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Account, Bill, Contact, JournalEntry, Sale, Voucher } from '../../ledger/records.ts';
@@ -54,7 +54,7 @@ const saleKind: Kind<Sale> = (sale) => ({
   screen: 'sales',
   action: 'saleview',
   total: () => docTotals(sale).total,
-  balance: () => owedOn(sale),
+  balance: () => leftOf(sale),
 });
 const billKind: Kind<Bill> = (bill) => ({
   type: 'bill',
@@ -63,7 +63,7 @@ const billKind: Kind<Bill> = (bill) => ({
   screen: 'bills',
   action: 'billview',
   total: () => docTotals(bill).total,
-  balance: () => owedOn(bill),
+  balance: () => leftOf(bill),
 });
 const voucherKind: Kind<Voucher> = (voucher) => ({
   type: 'voucher',

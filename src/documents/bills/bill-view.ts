@@ -2,8 +2,8 @@ import { type Html, html } from '../../kernel/html.ts';
 import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
-import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { billBalance, withheldTax } from '../../ledger/documents/bills.ts';
+import { leftOf } from '../../ledger/documents/offsets.ts';
 import { accLabel, bill, contact, stockDoc } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
@@ -35,7 +35,7 @@ const facts = (document: Readonly<Bill>): Html => html`
     ${fact(L('التاريخ', 'Date'), D(document.date))}
     ${fact(L('الاستحقاق', 'Due'), D(document.due))}
     ${fact(L('سند الاستلام', 'Goods receipt'), receiptNumbers(document))}
-    ${fact(L('المتبقي', 'Balance'), document.status === 'approved' && M(owedOn(document)))}
+    ${fact(L('المتبقي', 'Balance'), document.status === 'approved' && M(leftOf(document)))}
   </dl>
 `;
 
@@ -159,7 +159,7 @@ export const billView = (id: string): void => readingOnce(() => openView(id));
 function openView(id: string): void {
   const document = bill(id);
   if (!document) return;
-  const state = shownState(document, owedOn(document));
+  const state = shownState(document, leftOf(document));
   const buttons = html`
     ${withdrawBtn(document)}
     ${state === 'draft' && draftButtons(id)}

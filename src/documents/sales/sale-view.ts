@@ -3,7 +3,7 @@ import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { isCreditedInFull } from '../../ledger/balances/credited.ts';
-import { owedOn } from '../../ledger/balances/party-accounts.ts';
+import { leftOf } from '../../ledger/documents/offsets.ts';
 import { receiptsToCancel, saleBalance, saleState } from '../../ledger/documents/sales.ts';
 import { item, sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
@@ -148,7 +148,7 @@ export const saleView = (id: string): void => readingOnce(() => openView(id));
 function openView(id: string): void {
   const document = sale(id);
   if (!document) return;
-  const state = saleState(document, undefined, undefined, owedOn(document));
+  const state = saleState(document, undefined, undefined, leftOf(document));
   const payments = paymentsPanel(id, L('التحصيلات', 'Payments received'));
   const notes = creditNotes(document);
   const buttons = html`

@@ -3,8 +3,8 @@ import { setClock } from '../../kernel/clock.ts';
 import { GATE, S, setCURU, type User } from '../../kernel/state.ts';
 import { ltr } from '../../kernel/texts.ts';
 import { bal, contactBal } from '../../ledger/balances/balances.ts';
-import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { monthEnd, ymAdd } from '../../ledger/dates.ts';
+import { leftOf } from '../../ledger/documents/offsets.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { paymentsOf } from '../../ledger/documents/settled.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
@@ -318,7 +318,7 @@ describe('subscriptions', () => {
     // The payment may be decided first.
     for (const { id } of S.requests.toReversed()) approveRequest(id);
     const { ct } = S.clubMembers.find(({ id }) => id === member) as { ct: string };
-    expect([contactBal(ct), owedOn(sale(invoice) as Sale), bal('1101')]).toEqual([145, 145, 200]);
+    expect([contactBal(ct), leftOf(sale(invoice) as Sale), bal('1101')]).toEqual([145, 145, 200]);
     expect(checkBooks(S)).toEqual([]);
   });
 

@@ -2,8 +2,8 @@ import { newestFirst } from '../../documents/document-list.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { leftOf } from '../../ledger/documents/offsets.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
@@ -47,7 +47,7 @@ const lines = (contract: Contract): Html =>
 
 function invoices(contract: Contract): Html {
   const sales = newestFirst(S.sales.filter((sale) => sale.contract === contract.id));
-  const state = (sale: Sale): string => (sale.status !== 'issued' ? sale.status : owedOn(sale) > halfUnit() ? 'open' : 'paid');
+  const state = (sale: Sale): string => (sale.status !== 'issued' ? sale.status : leftOf(sale) > halfUnit() ? 'open' : 'paid');
   return html`
     <section class="panel">
       <header class="ph">
@@ -58,7 +58,7 @@ function invoices(contract: Contract): Html {
           { h: L('الفاتورة', 'Invoice'), f: (sale) => docNo(sale.no) },
           { h: L('التاريخ', 'Date'), f: (sale) => D(sale.date) },
           { h: L('الإجمالي', 'Total'), n: true, f: (sale) => M(docTotals(sale).total) },
-          { h: L('الرصيد', 'Balance'), n: true, f: (sale) => M(owedOn(sale)) },
+          { h: L('الرصيد', 'Balance'), n: true, f: (sale) => M(leftOf(sale)) },
           { h: L('الحالة', 'Status'), f: (sale) => pill(state(sale)) },
         ],
         sales,

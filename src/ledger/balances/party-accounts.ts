@@ -28,7 +28,7 @@ export interface PartyAccount<T extends Sale | Bill = Sale | Bill> {
 
 export const dueOf = ({ due, date }: Readonly<Sale | Bill>): string => due || date;
 
-function accountFrom<T extends Sale | Bill>(balance: number, open: readonly Open<T>[]): PartyAccount<T> {
+export function accountFrom<T extends Sale | Bill>(balance: number, open: readonly Open<T>[]): PartyAccount<T> {
   const onAccount = r2(sum(open, ([, amount]) => amount) - balance);
   const documents = open.map(([document, amount]) => ({ document, balance: amount, owed: amount }));
   if (onAccount <= 0) return { balance, onAccount, documents };
@@ -76,13 +76,6 @@ export const accountOf = readOnce((id = ''): PartyAccount => {
     if (status === 'posted') for (const { ct, acc, dr, cr } of lines) if (ct === id && accounts.includes(acc)) owed += dr - cr;
   return accountFrom(r2(isSupplier ? -owed : owed), openOf(id, AFTER_ALL));
 });
-
-/** What is open and owed on a document; undefined when it is settled. */
-export const openPartOf = ({ id, ct }: Readonly<Sale | Bill>): Owed | undefined =>
-  accountOf(ct).documents.find(({ document }) => document.id === id);
-
-/** What is left to pay of a document after the amount on account of its party. */
-export const owedOn = (document: Readonly<Sale | Bill>): number => openPartOf(document)?.owed ?? 0;
 
 /** The balances of all customers and suppliers. */
 const balancesAsOf = readAsOf((to) => contactBals({ to }));

@@ -10,7 +10,7 @@ import { reconcile } from '../testing/reconcile.ts';
 import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../testing/testing.ts';
 import { approveBill, billBalance, saveBill, voidBill } from './bills.ts';
 import { foreignBalance } from './exchange.ts';
-import { creditsOf, leftOf, setAgainst, spread, takeBack } from './offsets.ts';
+import { askedOf, creditsOf, leftOf, setAgainst, spread, takeBack } from './offsets.ts';
 import { issueSale, newCreditNoteFrom, saleBalance, saleState, saveSale } from './sales.ts';
 import { balanceOf, cancelVoucher, editVoucher, postVoucher } from './vouchers.ts';
 
@@ -174,9 +174,16 @@ describe('an advance in euros', () => {
   test('leaves the rest of an invoice in euros, before and after it is used', () => {
     advance('cust', 12_150);
     const document = euros('cust');
-    expect(inEuros(document, leftOf(document))).toBe(7000);
+    const asked = (): number => askedOf('cust', accountOf('cust')).balance;
+    expect([inEuros(document, leftOf(document)), asked(), contactBal('cust')]).toEqual([7000, 29_050, 29_350]);
     use('cust');
-    expect(inEuros(document, balanceOf(document))).toBe(7000);
+    expect([inEuros(document, balanceOf(document)), asked(), contactBal('cust')]).toEqual([7000, 29_050, 29_050]);
+  });
+
+  test('is deducted wholly from what is asked for, also what is little beside the first invoice', () => {
+    advance('cust', 42_525);
+    const [first, second] = [euros('cust'), euros('cust')];
+    expect([leftOf(first), leftOf(second), askedOf('cust', accountOf('cust')).balance]).toEqual([0, 39_475, 39_475]);
   });
 
   test('posts no difference without a rate near its day, unless it settles the whole invoice', () => {

@@ -4,7 +4,8 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
-import { accountOf, dueOf } from '../balances/party-accounts.ts';
+import { accountFrom, accountOf, dueOf, type Owed, type PartyAccount } from '../balances/party-accounts.ts';
+import type { Open } from '../balances/past-balances.ts';
 import { todayISO } from '../dates.ts';
 import { bill, byId, contact, entry, openBooks, sale, voucher } from '../lookups.ts';
 import { fmt, halfUnit, r2, smallestUnit, sum } from '../money.ts';
@@ -112,12 +113,38 @@ export function spread(credits: readonly Credit[], open: readonly OpenDocument[]
   });
 }
 
-/** What is left of the balance of a document when the amounts on account have paid what is due first. */
-export function leftOf({ id, ct }: Readonly<Sale | Bill>): number {
-  const open = accountOf(ct).documents.toSorted((a, b) => dueOf(a.document).localeCompare(dueOf(b.document)));
-  const { balance = 0 } = open.find(({ document }) => document.id === id) ?? {};
-  return r2(balance - (spread(creditsOf(ct), open).find(({ doc }) => doc === id)?.amt ?? 0));
+/**
+ * The account of a party as it is asked to pay it. What is on account pays foreign documents at the rate of its own day; the
+ * ledger has the exchange difference only when it is set against them.
+ */
+export function askedOf<T extends Sale | Bill>(ct: string, account: PartyAccount<T>): PartyAccount<T> {
+  const { balance, onAccount, documents } = account;
+  if (onAccount <= halfUnit() || !documents.some(({ document }) => isFx(document))) return account;
+  const byDue = documents.toSorted((a, b) => dueOf(a.document).localeCompare(dueOf(b.document)));
+  const uses = spread(creditsOf(ct), byDue);
+  const paid = new Map(uses.map(({ doc, amt }) => [doc, amt]));
+  const difference = sum(uses, ({ fxAdj }) => fxAdj);
+  const rest = documents.map((each): Open<T> => [each.document, r2(each.balance - (paid.get(each.document.id) ?? 0))]);
+  const later = accountFrom(r2(balance - difference), rest);
+  return {
+    balance: later.balance,
+    onAccount: r2(onAccount + difference),
+    documents: documents.map((each, i) => ({ ...each, owed: later.documents[i]?.owed ?? 0 })),
+  };
 }
+
+/** What is open and left to pay of a document; undefined when it is settled. */
+export const openPartOf = ({ id, ct }: Readonly<Sale | Bill>): Owed | undefined =>
+  askedOf(ct, accountOf(ct)).documents.find(({ document }) => document.id === id);
+
+/** What is left to pay of a document after the amount on account of its party. */
+export const leftOf = (document: Readonly<Sale | Bill>): number => openPartOf(document)?.owed ?? 0;
+
+/** The same for all open documents of these accounts, by their ids. */
+export const leftIn = (accounts: ReadonlyMap<string, PartyAccount>): Map<string, number> =>
+  new Map(
+    [...accounts].flatMap(([ct, account]) => askedOf(ct, account).documents.map(({ document, owed }) => [document.id, owed])),
+  );
 
 /**
  * Sets these parts of documents against what is on account; `inFull`: all of it settles the one document. The balance of the

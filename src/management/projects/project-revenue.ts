@@ -1,8 +1,8 @@
 import { newestFirst } from '../../documents/document-list.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
-import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { leftOf } from '../../ledger/documents/offsets.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -102,7 +102,7 @@ function invoicesPanel({ p }: ProjectMetrics): Html {
           { h: L('التاريخ', 'Date'), f: ({ date }) => D(date) },
           { h: L('النوع', 'Type'), f: ({ kind }) => (kind === 'cn' ? L('إشعار دائن', 'Credit note') : L('فاتورة', 'Invoice')) },
           { h: L('الإجمالي', 'Total'), n: true, f: (sale) => M(docTotals(sale).total) },
-          { h: L('المتبقي', 'Balance'), n: true, f: (sale) => M(owedOn(sale)) },
+          { h: L('المتبقي', 'Balance'), n: true, f: (sale) => M(leftOf(sale)) },
         ],
         newestFirst(projectInvoices(p.id)),
         { emptyT: L('لا توجد فواتير على المشروع', 'No invoices on this project') },

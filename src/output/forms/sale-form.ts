@@ -1,8 +1,8 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { P } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { owedOn } from '../../ledger/balances/party-accounts.ts';
 import { ctyP } from '../../ledger/countries.ts';
+import { leftOf } from '../../ledger/documents/offsets.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { contact, item, project, sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
@@ -54,7 +54,7 @@ export function pricedLines<T extends CountedLine>(lines: readonly T[], describe
 
 /** What is left to pay, after what the customer has on account. */
 function balanceRows(invoice: Readonly<Sale>): Html {
-  const owed = owedOn(invoice);
+  const owed = leftOf(invoice);
   const used = saleBalance(invoice) - owed;
   return html`
     ${used > halfUnit() && sumRow('من رصيد العميل على الحساب', "On the customer's account", -used)}

@@ -4,6 +4,7 @@ import { daysText, L, nm } from '../../kernel/texts.ts';
 import { customerAccounts, dueOf } from '../../ledger/balances/party-accounts.ts';
 import type { Open } from '../../ledger/balances/past-balances.ts';
 import { addDays, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
+import { askedOf } from '../../ledger/documents/offsets.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
@@ -32,7 +33,8 @@ interface Debtor {
 
 export function debtors(today = todayISO()): Debtor[] {
   return [...customerAccounts()]
-    .map(([id, { balance, documents }]): Debtor => {
+    .map(([id, account]): Debtor => {
+      const { balance, documents } = askedOf(id, account);
       const open = documents.filter(({ owed }) => owed > halfUnit());
       const late = open.filter(({ document }) => dueOf(document) < today);
       return {

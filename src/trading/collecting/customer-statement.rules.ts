@@ -1,6 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { accountOf, dueOf } from '../../ledger/balances/party-accounts.ts';
+import { askedOf } from '../../ledger/documents/offsets.ts';
 import { paidFor } from '../../ledger/documents/settled.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { curDP, halfUnit, sum } from '../../ledger/money.ts';
@@ -79,7 +80,7 @@ function payAddress({ pay }: Readonly<Sale>, balance: number, page: PaymentPage 
 export function customerStatement(id: string, today: string, pages: ReadonlyMap<string, PaymentPage>): CustomerStatement {
   const customer = statementCustomer(id);
   const { company, currency } = S.settings;
-  const account = accountOf(id);
+  const account = askedOf(id, accountOf(id));
   const owed = new Map(account.documents.map((each) => [each.document.id, each.owed]));
   const open: OpenInvoice[] = [];
   const paid: PaidInvoice[] = [];

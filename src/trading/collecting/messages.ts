@@ -4,9 +4,10 @@ import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
 import type { L, Named } from '../../kernel/texts.ts';
-import { accountOf, dueOf, openPartOf } from '../../ledger/balances/party-accounts.ts';
+import { accountOf, dueOf } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { inCurrency, isFx } from '../../ledger/documents/exchange.ts';
+import { askedOf, openPartOf } from '../../ledger/documents/offsets.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -77,7 +78,7 @@ interface ReminderText {
 }
 
 export function reminderOf(customer: string, all: boolean): ReminderText {
-  const { documents, onAccount } = accountOf(customer);
+  const { documents, onAccount } = askedOf(customer, accountOf(customer));
   const say = wordsOf('rem');
   const listed = documents.filter(({ document, owed }) => owed > halfUnit() && (all || dueOf(document) < todayISO()));
   const links = listed.flatMap(({ document, owed }) => {

@@ -2,7 +2,7 @@ import { VIEW_BUTTONS, VIEW_PANELS } from '../../documents/places.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { owedOn } from '../../ledger/balances/party-accounts.ts';
+import { leftOf } from '../../ledger/documents/offsets.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { pill } from '../../shell/cells.ts';
@@ -59,7 +59,7 @@ export function install(): void {
   Object.assign(IC, ICONS);
   VIEW_PANELS.add('payment-links', (kind, record) => (kind === 'sale' && record.pay ? linkBadge(record, record.pay) : undefined));
   VIEW_BUTTONS.add('payment-links', (kind, record) =>
-    kind === 'sale' && hasGateway() && owedOn(record) > halfUnit() ? linkButton(record) : undefined,
+    kind === 'sale' && hasGateway() && leftOf(record) > halfUnit() ? linkButton(record) : undefined,
   );
   VIEWS.wrap('sales', 'payment-links', (earlier) => () => {
     const view = earlier();

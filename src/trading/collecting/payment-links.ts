@@ -4,12 +4,13 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { CO_ID, CURU, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { dueOf, owedInvoices, owedOn } from '../../ledger/balances/party-accounts.ts';
+import { dueOf, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { leftOf } from '../../ledger/documents/offsets.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { acc, contact, sale, voucher } from '../../ledger/lookups.ts';
-import { fmt, r2 } from '../../ledger/money.ts';
+import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
 import { advanceOf } from '../../ledger/posting/on-account.ts';
 import type { Sale, Voucher } from '../../ledger/records.ts';
 import { openAccount } from '../../ledger/role-account.ts';
@@ -50,7 +51,7 @@ export async function payLink({ id }: Readonly<Sale>): Promise<PaymentLink> {
   await flushNow();
   checkStillOpen(company);
   const invoice = sale(id);
-  const made = await call('POST /api/pay/link', { company, sale: id, amount: invoice ? owedOn(invoice) : 0 });
+  const made = await call('POST /api/pay/link', { company, sale: id, amount: invoice ? leftOf(invoice) : 0 });
   checkStillOpen(company);
   const present = sale(id) ?? fail('الفاتورة غير موجودة', 'Invoice not found');
 
@@ -117,12 +118,12 @@ export function payStatusT({ status, paid }: PaymentLink): string {
 
 /** Whether an invoice has no link that can be paid or has been. */
 export const lacksLink = (invoice: Readonly<Sale>): boolean =>
-  !invoice.pay || isDead(invoice.pay.status) || isTooHigh(invoice.pay, owedOn(invoice));
+  !invoice.pay || isDead(invoice.pay.status) || isTooHigh(invoice.pay, leftOf(invoice));
 
 /** A customer's overdue invoices without such a link. */
 export const withoutLink = (customer: string): Readonly<Sale>[] =>
   owedInvoices().flatMap(([invoice]) =>
-    invoice.ct === customer && dueOf(invoice) < todayISO() && lacksLink(invoice) ? [invoice] : [],
+    invoice.ct === customer && dueOf(invoice) < todayISO() && leftOf(invoice) > halfUnit() && lacksLink(invoice) ? [invoice] : [],
   );
 
 /** Posts the payment of one invoice, or files it for approval. */
