@@ -38,6 +38,15 @@ test('the till sells by keyboard; a refusal keeps the cart', async ({ page }) =>
 
   await button(page, 'Day report').click();
   await expect(page.locator('#poszfigures')).toContainText('126.50');
+
+  // What is given back later is missing in the drawer of that day.
+  const later = new Date(Date.now() + 2 * 86_400_000).toISOString().slice(0, 10);
+  await page.clock.setFixedTime(`${later}T09:00:00Z`);
+  await page.goto('/local.html#receipts');
+  await page.reload();
+  await page.locator('tr', { hasText: 'RV-00001' }).click();
+  await button(page, 'Cancel voucher').click();
+  await expect(page.getByLabel('Reversal date')).toHaveValue(later);
 });
 
 test('a quotation becomes an invoice, which it then names', async ({ page }) => {

@@ -85,8 +85,8 @@ export function install(): void {
         'سيُرحّل قيد عكسي وتعود الفواتير مفتوحة. إذا رجع المبلغ لاحقاً، كشيك مرتجع، فاختر يوم رجوعه.',
         'A reversing entry will be posted and the documents reopen. If the money went back later, as with a returned cheque, choose that day.',
       );
-      // The bank balance was wrong from the voucher's own day on.
-      askCancelDate(cancelled, effect, 'vcancel', cancelDate(cancelled, cancelled.date));
+      // The bank balance was wrong from the voucher's own day on. The till, though, gives money back on the day of the refund.
+      askCancelDate(cancelled, effect, 'vcancel', cancelled.pos ? undefined : cancelDate(cancelled, cancelled.date));
     },
     vcancel: (element) =>
       finish(() => cancelVoucher(idOf(element), chosenCancelDate()), L('تم إلغاء السند', 'Voucher cancelled')),
