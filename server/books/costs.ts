@@ -171,6 +171,24 @@ function reversed(moves: readonly StockMove[], originals: readonly StockMove[]):
   });
 }
 
+/** The moves of an upload by document. The named documents are there without moves, too. */
+function movesByDocument(moves: readonly StockMove[], named: readonly string[]): Map<string, StockMove[]> {
+  const groups = new Map<string, StockMove[]>();
+  for (const move of moves) {
+    const group = groups.get(move.doc) ?? [];
+    groups.set(move.doc, group);
+    group.push(move);
+  }
+  for (const id of named) if (!groups.has(id)) groups.set(id, []);
+  return groups;
+}
+
+/** The allocations of import costs that an upload cancels. */
+const cancelledIn = ({ records }: Changeset): string[] =>
+  records
+    .filter(({ list, before, after }) => list === 'landed' && before?.['status'] !== after?.['status'])
+    .flatMap(({ after }) => (after?.['status'] === 'cancelled' ? [String(after['id'])] : []));
+
 /** The changes of an upload, with issues at what they cost after everything that is stored. `stored` gives all earlier moves. */
 export const recost = (changes: Changeset, books: Books, stored: () => readonly StockMove[]): Changeset =>
   withSettings(books.settings, () => {
@@ -178,22 +196,10 @@ export const recost = (changes: Changeset, books: Books, stored: () => readonly 
       changes.records.flatMap((change) => (change.list === list && !change.before ? [change.after as T] : []));
     const documents = new Map(added<StockDoc>('stockDocs').map((document) => [document.id, document]));
     const allocations = new Map(added<LandedCost>('landed').map((record) => [record.id, record]));
-    const addedMoves = added<StockMove>('moves');
-    const cancelled = new Set(
-      changes.records.flatMap(({ list, before, after }) =>
-        list === 'landed' && before?.['status'] !== 'cancelled' && after?.['status'] === 'cancelled' ? [String(after['id'])] : [],
-      ),
-    );
-    if (!documents.size && !allocations.size && !cancelled.size && !addedMoves.some(({ receipt }) => receipt)) return changes;
+    const [addedMoves, cancelled] = [added<StockMove>('moves'), cancelledIn(changes)];
+    if (!documents.size && !allocations.size && !cancelled.length && !addedMoves.some(({ receipt }) => receipt)) return changes;
 
-    const groups = new Map<string, StockMove[]>();
-    for (const move of addedMoves) {
-      const group = groups.get(move.doc) ?? [];
-      groups.set(move.doc, group);
-      group.push(move);
-    }
-    for (const id of [...allocations.keys(), ...[...cancelled].map((id) => id + REVERSAL)])
-      if (!groups.has(id)) groups.set(id, []);
+    const groups = movesByDocument(addedMoves, [...allocations.keys(), ...cancelled.map((id) => id + REVERSAL)]);
     const later = withChanges(books, changes.records as Change[]);
     const reversals = new Map(added<JournalEntry>('entries').map(({ id, reversalOf = '' }) => [reversalOf, id]));
     const revised = new Map<string, object>();
@@ -207,7 +213,7 @@ export const recost = (changes: Changeset, books: Books, stored: () => readonly 
     const posted = new Map<string, readonly StockMove[]>();
     /** What a cancellation takes back. Only for import costs, the server reads the moves of documents that are stored. */
     const originalsOf = (id: string): readonly StockMove[] | undefined =>
-      posted.get(id) ?? (cancelled.has(id) ? stored().filter(({ doc }) => doc === id) : undefined);
+      posted.get(id) ?? (cancelled.includes(id) ? stored().filter(({ doc }) => doc === id) : undefined);
     for (const [id, moves] of groups) {
       const [document, allocation] = [documents.get(id), allocations.get(id)];
       const originals = isReversal(id) ? originalsOf(documentOf(id)) : undefined;

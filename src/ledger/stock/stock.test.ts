@@ -184,6 +184,14 @@ describe('cancelling', () => {
     },
   );
 
+  test('wrong opening stock leaves its own day, and its cost the sales that came later', () => {
+    const wrong = doc('adj', [['PIPE', 10, 100]], { opening: true, adjAcc: '3102', date: '2026-01-01' });
+    doc('grn', [['PIPE', 10, 10]]);
+    doc('dn', [['PIPE', 5]]);
+    cancelStockDoc(wrong.id);
+    expect([invGL({ to: '2026-06-30' }), invGL(), bal('5104', { to: '2026-07-14' }), bal('5104')]).toEqual([0, 50, 275, 50]);
+  });
+
   test('is refused once the goods have left or the document is billed', () => {
     const receipt = doc('grn', [['PIPE', 10, 5]]);
     const issue = doc('dn', [['PIPE', 4]]);

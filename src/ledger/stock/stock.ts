@@ -309,10 +309,10 @@ function checkInvoicedAgain({ lines, creditNote }: Readonly<StockDoc>): void {
 
 /**
  * Reverses the moves of a document at their own values. Later issues may have been valued at an average that included
- * these goods, and import costs may have been allocated to them since. The resulting difference in value is posted as a stock
- * adjustment in each warehouse.
+ * these goods, and import costs may have been allocated to them since. The resulting difference in value is cost of sales. An
+ * adjustment posts it in each warehouse.
  */
-export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string): void {
+export function reverseMoves({ id, no, opening }: Pick<StockDoc, 'id' | 'no' | 'opening'>, on: string): void {
   const moves = S.moves.filter((move) => move.doc === id);
   const places = new Map<string, { wh: string; average: number; difference: CostDifference }>();
   for (const { item, wh } of moves) {
@@ -326,14 +326,16 @@ export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string
     addMove(id + REVERSAL, on, item, wh, -qty, -value, { ...mvx(move), ...costs });
   }
 
-  const adjustments = new Map<string, StockInput & { kind: 'adj' }>();
+  // Opening stock is taken back on its own day, but what has left of it was sold later.
+  const date = opening ? cancelDate({ date: on }) : on;
+  const adjustments = new Map<string, StockInput>();
   const memo = L('فرق القيمة بعد إلغاء ', 'Value difference after cancelling ') + no;
   for (const [item, { wh, average, difference }] of places) {
     const value = -valueToAdd(onHand(item), average, difference);
     if (!value) continue;
     const adjAcc = itemAccs(item).cogs;
     const key = joined(wh, adjAcc);
-    const adjustment = adjustments.get(key) ?? { kind: 'adj', date: on, wh, memo, adjAcc, lines: [] };
+    const adjustment = adjustments.get(key) ?? { kind: 'adj', date, wh, memo, adjAcc, lines: [] };
     adjustments.set(key, adjustment);
     adjustment.lines.push({ item, qty: 0, value });
   }
