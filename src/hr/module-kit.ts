@@ -11,7 +11,7 @@ import { fld, inp, type Option } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
 import { choices } from '../shell/options.ts';
 import './books.rules.ts';
-import { leaveOn } from './attendance/attendance.rules.ts';
+import { hasAttendance, leaveOn } from './attendance/attendance.rules.ts';
 import { activeOn, hasWrongHire, set } from './basics.rules.ts';
 import { type ExpiryAlert, expiries } from './pay/pay.rules.ts';
 import type { Former, HrRequest } from './records.rules.ts';
@@ -100,7 +100,9 @@ export function hrAlerts(day = todayISO()): ExpiryRow[] {
 /** Asks from which day changed hours apply. Only the person knows, so no day is proposed. */
 export function fromField(id: string, former: readonly Former<object>[] = []): Html {
   const latest = former.at(-1)?.to;
-  const since = latest && html` (${L('آخر تغيير من', 'latest change from')} <span class="num">${addDays(latest, 1)}</span>)`;
+  const since = latest
+    ? html` (${L('آخر تغيير من', 'latest change from')} <span class="num">${addDays(latest, 1)}</span>)`
+    : !hasAttendance(S) && L(' (فارغ: منذ البداية)', ' (empty: all along)');
   return fld(html`${L('تسري الساعات المعدّلة من', 'Changed hours apply from')}${since}`, inp(id, '', { type: 'date' }));
 }
 

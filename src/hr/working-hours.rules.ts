@@ -37,7 +37,10 @@ export function formerAfter<T extends object>(
 ): readonly Former<T>[] {
   const isChanged = JSON.stringify(entered) !== JSON.stringify(stored);
   if (isChanged && isRecorded && !from)
-    fail('أدخل أول يوم تسري فيه ساعات العمل الجديدة', 'Enter the first day on which the changed working hours apply');
+    fail(
+      'أدخل أول يوم تسري فيه ساعات العمل الجديدة. إن كانت كذلك منذ البداية فأدخل أول يوم في سجل الحضور',
+      'Enter the first day on which the changed working hours apply. If they always did, enter the first day with attendance',
+    );
   if (!from) return former;
   if (!isDate(from)) fail('تاريخ سريان ساعات العمل غير صحيح', 'The date from which the working hours apply is not valid');
   if (!isChanged && !former.length)

@@ -106,7 +106,7 @@ test.each<[what: string, late: string, changes: () => void]>([
 });
 
 test('changed hours need a day once attendance is recorded', () => {
-  const needed = 'Enter the first day on which the changed working hours apply';
+  const needed = expect.stringMatching('^Enter the first day on which the changed working hours apply');
   saveShift('', EVENING);
   const { id = '' } = S.shifts[0] ?? {};
   giveShift(id);
@@ -115,8 +115,8 @@ test('changed hours need a day once attendance is recorded', () => {
   expect([employee().formerShifts, S.hrSet?.formerHours]).toEqual([undefined, []]);
 
   recordJune();
-  expect(refusal(() => giveShift(id))).toBe(needed);
-  expect(refusal(() => saveHours({ weekend: [5] }))).toBe(needed);
+  expect(refusal(() => giveShift(id))).toEqual(needed);
+  expect(refusal(() => saveHours({ weekend: [5] }))).toEqual(needed);
   expect(refusal(() => saveHours({}, '2026-06-10'))).toBe('The working hours have not changed, so they need no date');
   // Nobody has had the shift while attendance was recorded.
   saveShift(id, { ...EVENING, start: '16:00' });
