@@ -9,7 +9,7 @@ import { withoutOpening } from '../../ledger/posting/opening-documents.ts';
 import type { AccountType, Bill, Sale } from '../../ledger/records.ts';
 import type { WhyDriver, WhyFacts } from './analysis-calls.rules.ts';
 
-/** What moved a figure of the dashboards: its accounts or parties, against the period of equal length before. */
+/** What moved a figure of the dashboards: its accounts or parties, against the period before. */
 
 interface WhyMetric {
   ar: string;

@@ -24,7 +24,7 @@ export interface DashContext extends Period {
   per: PeriodKey;
   /** Number of days in the period. */
   len: number;
-  /** The period of equal length before. */
+  /** The period before, of as many months or days. */
   pFrom: string;
   pTo: string;
   /** The months of the charts with their names; `mEnd` gives the last day that counts. */
