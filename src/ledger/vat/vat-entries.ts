@@ -78,7 +78,7 @@ function bearsInputTax({ acc: code }: JournalLine): boolean {
   return type !== 'liability' || !!role || !!emp;
 }
 
-const hasMoney = (lines: Lines): boolean => lines.some((line) => acc(line.acc)?.cash);
+export const hasMoney = (lines: Lines): boolean => lines.some((line) => acc(line.acc)?.cash);
 
 /**
  * Whether lines take tax from its accounts in order to pay it. `settles` names the accounts that take input tax over as well,

@@ -1,6 +1,6 @@
 import { halfUnit, r2 } from '../money.ts';
 import type { VatPeriod } from './vat.ts';
-import type { Taxes, VatEntry } from './vat-entries.ts';
+import { hasMoney, type Taxes, type VatEntry } from './vat-entries.ts';
 
 /** Which periods an entry settles or pays, and how much of each. */
 
@@ -92,9 +92,11 @@ const net = (amount: number): Taxes => ({ out: amount, inn: 0 });
  * is, or else pays exactly what is owed, by itself or together with all that is open before it. With any other amount, the entry is
  * for the `likely` period.
  */
-export function sharesOf({ taken, paid }: Readonly<VatEntry>, begun: Begun, likely: TaxPeriod): readonly Share[] {
-  // Each of the two taxes may have an entry of its own. Or the output tax is lowered by the input tax, which stays on its account.
-  const ownTaxes = ({ out, inn }: Taxes): Taxes => ({ out: taken.out && out, inn: taken.inn && inn });
+export function sharesOf({ entry, taken, paid }: Readonly<VatEntry>, begun: Begun, likely: TaxPeriod): readonly Share[] {
+  // Each of the two taxes may be moved by an entry of its own. Money pays the output tax less the input tax, which may stay on its
+  // account.
+  const isMoved = !hasMoney(entry.lines);
+  const ownTaxes = ({ out, inn }: Taxes): Taxes => (isMoved ? { out: taken.out && out, inn: taken.inn && inn } : { out, inn });
   const emptied = exactly(taken, begun, ownTaxes);
   const settled = emptied.length ? emptied : exactly(net(leftOf(taken)), begun, (period) => net(leftOf(period)));
   const last = settled.at(-1);

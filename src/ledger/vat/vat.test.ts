@@ -275,6 +275,15 @@ test('a payment for all that was owed pays each period, and a late invoice raise
   expect(owed()).toEqual([0, 15, 600]);
 });
 
+test('money for two quarters pays both, also when the second one has as much output tax', () => {
+  sell('2026-02-01', { S: 1000 });
+  buy('2026-02-01', { S: 400 });
+  sell('2026-05-01', { S: 1200 });
+  buy('2026-05-01', { S: 600 });
+  enter('2026-07-10', { 2102: 180, 1102: -180 });
+  expect(openPeriods()).toEqual([]);
+});
+
 test('the amount of a return can be paid once, also when its settlement is lower by an earlier refund', () => {
   buy('2026-02-01', { S: 400 });
   sell('2026-05-01', { S: 1000 });
