@@ -409,7 +409,7 @@ test('an advance in euros pays an invoice at the rate of its own day; only the r
   const dialog = page.getByRole('dialog');
   await page.getByRole('row', { name: 'INV-00001' }).click();
   await button(page, 'Set it against this document').click();
-  await expect(dialog).toContainText('Exchange difference 1,000.00');
+  await expect(dialog).toContainText('Exchange loss 1,000.00');
   await expect(dialog).not.toContainText('Outstanding');
   await button(page, 'Take back').click();
   await expect(dialog).toContainText('Outstanding10,000.00 EUR');

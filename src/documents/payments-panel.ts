@@ -6,6 +6,7 @@ import { appliedTo, offsetsOf, vouchersFor } from '../ledger/documents/settled.t
 import type { Offset } from '../ledger/records.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import { tbl } from '../shell/tables/tables.ts';
+import { differenceName } from './vouchers/voucher-names.ts';
 
 const takeBackButton = ({ id, ct, doc }: Readonly<Offset>): Html => html`
   <button class="btn sm" data-a="takeback" data-id="${id}" data-ct="${ct}" data-doc="${doc}">
@@ -13,9 +14,9 @@ const takeBackButton = ({ id, ct, doc }: Readonly<Offset>): Html => html`
   </button>
 `;
 
-const offsetAmount = ({ amt, fxAdj = 0 }: Readonly<Offset>): Html => html`
+const offsetAmount = ({ kind, amt, fxAdj = 0 }: Readonly<Offset>): Html => html`
   ${M(amt)}
-  ${fxAdj !== 0 && html`<span class="s">${L('فرق عملة ', 'Exchange difference ')}${M(Math.abs(fxAdj))}</span>`}
+  ${fxAdj !== 0 && html`<span class="s">${differenceName(kind, fxAdj)} ${M(Math.abs(fxAdj))}</span>`}
 `;
 
 /** What was on account and was set against the document. */

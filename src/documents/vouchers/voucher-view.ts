@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
 import { voucherEditBlock } from '../../ledger/documents/vouchers.ts';
 import { accLabel, bill, entry, openBooks, project, sale, voucher } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { advanceOf, settledWith, usedOf } from '../../ledger/posting/on-account.ts';
 import type { Voucher, VoucherAlloc, VoucherEdit, VoucherLine } from '../../ledger/records.ts';
 import { cur, D, fact, M, ownOrder, stamp } from '../../shell/cells.ts';
@@ -18,7 +18,9 @@ import { differenceName, isReceipt, vMulti, voucherName, vPayee } from './vouche
 
 function facts(document: Readonly<Voucher>): Html {
   const advance = r2(advanceOf(document) - usedOf(document.id, document.ct ?? '', openBooks));
-  const { kind, ct, payee, counterAcc = '', fee, fxAdj, ref } = document;
+  const { kind, ct, payee, counterAcc = '', fee, ref } = document;
+  // What it has settled since can have one, too.
+  const difference = ct ? r2(sum(settledWith(document), ({ amt }) => amt) + advance - document.amount) : 0;
   return html`
     <dl class="facts">
       ${fact(L('التاريخ', 'Date'), D(document.date))}
@@ -26,7 +28,7 @@ function facts(document: Readonly<Voucher>): Html {
       ${fact(L('عبر', 'Via'), accLabel(document.method))}
       ${fact(L('المبلغ', 'Amount'), html`${M(document.amount)} ${cur()}`)}
       ${advance > 0 && fact(L('غير موزّع (دفعة مقدمة)', 'Unapplied (advance)'), M(advance))}
-      ${!!fxAdj && fact(differenceName(kind, fxAdj), M(Math.abs(fxAdj)))}
+      ${difference !== 0 && fact(differenceName(kind, difference), M(Math.abs(difference)))}
       ${!!fee && fact(L('رسوم بنكية', 'Bank fee'), M(fee))}
       ${ref && fact(L('المرجع', 'Reference'), html`<span class="num">${ref}</span>`)}
       ${!ct && !vMulti(document) && payee && fact(L('الحساب', 'Account'), accLabel(counterAcc))}
