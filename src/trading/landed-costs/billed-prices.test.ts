@@ -60,7 +60,8 @@ test.each<[what: string, lines: () => BillLine[], billed: number[]]>([
   ['a delivery charge', () => [line('PIPE', 50, 2), line('BOLT', 10, 2), { ...line('', 1, 9), acc: '5203' }], [60, 20, 40, 0]],
   ['equal changes', () => [line('PIPE', 50, 1.8), line('BOLT', 10, 3)], [54, 30, 36, 0]],
   ['fewer pieces, of which more may be billed later', () => [line('PIPE', 40, 2), line('BOLT', 10, 3)], [60, 30, 40, -20]],
-  ['lines that name no items', () => [{ ...line('', 60, 3) }], [60, 20, 40, 60]],
+  ['a line that names no item', () => [{ ...line('', 60, 3) }], [60, 20, 40, 60]],
+  ['a line without an item for each of the receipt', () => [line('', 50, 10), line('', 10, 2)], [300, 20, 200, 0]],
 ])('a bill with %s', (_, lines, billed) => {
   const before = figures();
   const id = bill(...lines());
@@ -74,9 +75,11 @@ test('goods that came in at no cost are not missing when their bill comes', () =
   const free = postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 5, cost: 0 }] });
   expect([figures()[3], lastCost('PIPE')]).toEqual([0, 2]);
   receipt = free.id;
-  bill({ ...line('PIPE', 5, 8), item: '' });
+  signIn('buyer');
+  bill(line('PIPE', 5, 8));
   expect([unreceivedBills(), figures()[3]]).toEqual([[], 40]);
   voidBill(S.bills.at(-1)?.id ?? '');
+  signIn('accountant');
   bill(line('PIPE', 5, 8));
   expect([figures()[3], lastCost('PIPE')]).toEqual([0, 8]);
 });

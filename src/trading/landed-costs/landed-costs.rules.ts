@@ -5,7 +5,7 @@ import { gather, side } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { documentOf } from '../../ledger/posting/reversal.ts';
-import type { Account, Bill, LineInput, StockDoc } from '../../ledger/records.ts';
+import type { Account, Bill, BillLine, LineInput, StockDoc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { isLineAccount } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
@@ -112,15 +112,23 @@ addSum('billed differences', {
     bill && status === 'posted' ? lines.map(({ item, share }) => [joined(grns[0] ?? '', item), share]) : [],
 });
 
+/** The lines of a bill for received goods. Bills that were made by an earlier release name no items, but have a line for each received one. */
+function goodsOn({ lines }: Readonly<Bill>, receipt: Readonly<StockDoc>, books: Books): readonly Readonly<BillLine>[] {
+  const goods = lines.filter(({ asset, acc }) => !asset && acc === books.role('grni'));
+  if (goods.length !== receipt.lines.length || goods.some(({ item }) => item)) return goods;
+  return goods.map((line, at) => ({ ...line, item: receipt.lines[at]?.item ?? '' }));
+}
+
 /**
  * By how much a bill changes what the goods of its receipt have cost, by item. Other quantities than received are no other price: the
  * difference then waits on the account. So it does for items that the bill doesn't name.
  */
-export function billedDifferences({ lines }: Readonly<Bill>, receipt: Readonly<StockDoc>, books: Books): Map<string, number> {
+export function billedDifferences(bill: Readonly<Bill>, receipt: Readonly<StockDoc>, books: Books): Map<string, number> {
+  const goods = goodsOn(bill, receipt, books);
   const differences = new Map<string, number>();
   for (const item of new Set(receipt.lines.map((line) => line.item))) {
     const received = receipt.lines.filter((line) => line.item === item);
-    const billed = lines.filter((line) => line.item === item && !line.asset && line.acc === books.role('grni'));
+    const billed = goods.filter((line) => line.item === item);
     if (Math.abs(sumQty(billed) - sumQty(received)) > SAME_QTY) continue;
     const known = sum(received, ({ value }) => value) + books.sum('billed differences', joined(receipt.id, item));
     differences.set(item, r2(sum(billed, (line) => lineCalc(line).net) - known));
