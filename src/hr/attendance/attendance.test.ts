@@ -109,6 +109,11 @@ test.each([
     ['2026-07-01 08:00–21:00'],
   ],
   [
+    'pairs whose titles name the parts of the day in other words',
+    'رقم الموظف,التاريخ,دخول الصباح,خروج الصباح,دخول الفترة المسائية,خروج الفترة المسائية\n12,2026-07-01,08:00,12:00,16:00,21:00',
+    ['2026-07-01 08:00–21:00'],
+  ],
+  [
     'the hours of the shift below the same titles as the times, and an absence',
     'Emp No,Date,Actual,,Shift,\n,,In,Out,In,Out\n12,2026-07-01,08:20,16:30,08:00,17:00\n12,2026-07-02,,,08:00,17:00',
     ['2026-07-01 08:20–16:30'],

@@ -79,7 +79,10 @@ const COLUMNS: readonly ImportColumn[] = [
   ...MORE,
 ];
 /** What tells the pairs of a day apart: "Morning In", "Evening In". */
-const PARTS_OF_DAY = ['morning', 'afternoon', 'evening', 'am', 'pm', 'صباحي', 'مسائي', 'صباحا', 'مساء'];
+const PARTS_OF_DAY = [
+  ...['morning', 'afternoon', 'evening', 'am', 'pm'],
+  ...['الفترة الصباحية', 'الفترة المسائية', 'صباحية', 'مسائية', 'صباحي', 'مسائي', 'صباحا', 'صباح', 'مساء'].map(wordsOf),
+];
 const SOUGHT: Sought = { cols: COLUMNS, nouns: ['موظف', 'employee', 'emp', 'user', 'staff', 'person', ...PARTS_OF_DAY] };
 /** How many rows tell what a column holds. */
 const SAMPLE = 100;
@@ -143,10 +146,7 @@ function columnsOf(rows: readonly Row[], titled: ColumnMap, { byCode, byName }: 
 }
 
 const withoutPart = (title: CellContent | undefined): string =>
-  wordsOf(title)
-    .split(/[ ()]/)
-    .filter((word) => word && !PARTS_OF_DAY.includes(word))
-    .join(' ');
+  PARTS_OF_DAY.reduce((text, part) => text.replace(` ${part} `, ' '), ` ${wordsOf(title).replace(/[()]/g, ' ')} `).trim();
 
 /** In how many minutes somebody comes for the first time and leaves for the last one. */
 const LONGEST_DAY = 18 * 60;
