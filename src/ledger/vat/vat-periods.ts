@@ -1,10 +1,10 @@
 import { readOnce } from '../../kernel/read-once.ts';
 import { type CompanyData, listOf, S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
-import { firstDate } from '../balances/journal.ts';
+import { entriesOn, firstDate } from '../balances/journal.ts';
 import { ctyP } from '../countries.ts';
 import { addDays, monLabel, monthEnd, NO_END, todayISO, ymAdd, ymIdx, ymOf } from '../dates.ts';
-import { acc, byId, entry, voucher } from '../lookups.ts';
+import { acc, byId, entry, openBooks, voucher } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { mayPayVat } from '../posting/entry-marks.ts';
 import type { JournalEntry, VatCycleChange, VatSettlement } from '../records.ts';
@@ -96,10 +96,24 @@ export function vatPeriods(first: string, last: string, d: Readonly<CompanyData>
 /** The period that holds a day. */
 export const vatPeriodOn = (day: string): VatPeriod => ownPeriods(S)(day);
 
+/** Whether VAT payable that is taken over within a period is for the one before, whose return was not due yet. */
+const isForFormer = (date: string, own: VatPeriod, former: VatPeriod): boolean =>
+  date < own.to && vatReturnDue(former.to) >= date;
+
+/** The first day of the books, or of the period before them for which VAT was taken over. */
+function firstBooked(): string {
+  const first = firstDate();
+  const takenOver = entriesOn([openBooks.role('vat_pay')]).find(({ opening }) => opening);
+  if (!takenOver) return first;
+  const own = vatPeriodOn(takenOver.date);
+  const former = vatPeriodOn(addDays(own.from, -1));
+  return former.from < first && isForFormer(takenOver.date, own, former) ? former.from : first;
+}
+
 /** The periods of the books, the one in progress first. */
 export function bookedPeriods(): VatPeriod[] {
   const today = todayISO();
-  const earliest = firstDate();
+  const earliest = firstBooked();
   return vatPeriods(earliest < today ? earliest : today, today).reverse();
 }
 
@@ -156,7 +170,7 @@ function likelyPeriod({ entry, out, inn, paid }: VatEntry, begun: readonly TaxPe
   const former = begun.at(-2) ?? own;
   const isLastDay = own.to === date;
   // What another program has owed at the end of a period is for that one, unless its tax is still on accounts of its own.
-  if (opening) return (isLastDay ? out === inn : vatReturnDue(former.to) < date) ? own : former;
+  if (opening) return (isLastDay ? out === inn : !isForFormer(date, own, former)) ? own : former;
   if (isLastDay && !lines.some((line) => acc(line.acc)?.cash)) return own;
   // A refund that is for several periods is not for one that owes.
   return begun.findLast((period) => paid < 0 && period !== own && owedFor(period) < 0) ?? former;

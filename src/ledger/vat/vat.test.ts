@@ -314,8 +314,7 @@ test.each([
   ['2026-04-20', Q1[0]],
   // The return of the first quarter was due by the end of April.
   ['2026-05-20', Q2[0]],
-])('VAT owed in a trial balance of %s is for the quarter from %s', (date, from) => {
-  post('2025-12-31', '1101', '3101', 5);
+])('VAT owed in a trial balance of %s, with which the books begin, is for the quarter from %s', (date, from) => {
   const lines = normLines([
     { acc: '2103', cr: 900 },
     { acc: '3102', dr: 900 },
