@@ -249,10 +249,9 @@ function restoreQuestion(backup: CompanyData): Html {
   const documents = documentsText(later(documentsIn(S), documentsIn(backup)));
   const entries = entriesText(later(S.entries, backup.entries));
   return html`
-    ${L('آخر تغيير في هذه النسخة: ', 'Latest change in this backup: ')}${stamp(backup.audit.at(-1)?.at ?? backup.created)}.
-    ${L(
-      `ما أُدخل بعده سيُحذف: ${documents} و${entries}. متابعة؟`,
-      `What was entered since will be discarded: ${documents} and ${entries}. Continue?`,
+    ${L('آخر تغيير في هذه النسخة: ', 'Latest change in this backup: ')}${stamp(backup.audit.at(-1)?.at ?? backup.created)}${L(
+      `. ما أُدخل بعده سيُحذف: ${documents} و${entries}. متابعة؟`,
+      `. What was entered since will be discarded: ${documents} and ${entries}. Continue?`,
     )}
   `;
 }
