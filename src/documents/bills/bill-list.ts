@@ -1,9 +1,8 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { supplierAccounts } from '../../ledger/balances/party-accounts.ts';
 import { billBalance, billState } from '../../ledger/documents/bills.ts';
-import { leftIn } from '../../ledger/documents/offsets.ts';
+import { leftOfBills } from '../../ledger/documents/offsets.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -33,7 +32,7 @@ interface Row extends Bill {
 
 function billRows(): Row[] {
   const filter = fv('bills', 'all');
-  const owedOn = leftIn(supplierAccounts());
+  const owedOn = leftOfBills();
   return newestFirst(S.bills)
     .filter((bill) => match('bills', bill.no, bill.supRef, nm(contact(bill.ct))))
     .map((bill) => {

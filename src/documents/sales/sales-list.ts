@@ -1,9 +1,8 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { customerAccounts } from '../../ledger/balances/party-accounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { leftIn } from '../../ledger/documents/offsets.ts';
+import { leftOfInvoices } from '../../ledger/documents/offsets.ts';
 import { saleBalance, saleState } from '../../ledger/documents/sales.ts';
 import { contact, project, sale } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
@@ -28,7 +27,7 @@ interface Row extends Sale {
 function rowsOf(kind: Sale['kind'], key: string): Row[] {
   const filter = fv(key, 'all');
   const today = todayISO();
-  const owedOn = leftIn(customerAccounts());
+  const owedOn = leftOfInvoices();
   return newestFirst(S.sales.filter((sale) => sale.kind === kind))
     .filter((sale) => match(key, sale.no, sale.ref, nm(contact(sale.ct)), sale.date, nm(project(sale.proj))))
     .map((sale) => {

@@ -1,10 +1,19 @@
 import { append, atomic } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
-import { accountFrom, accountOf, dueOf, type Owed, type PartyAccount } from '../balances/party-accounts.ts';
+import {
+  accountFrom,
+  accountOf,
+  customerAccounts,
+  dueOf,
+  type Owed,
+  type PartyAccount,
+  supplierAccounts,
+} from '../balances/party-accounts.ts';
 import type { Open } from '../balances/past-balances.ts';
 import { todayISO } from '../dates.ts';
 import { bill, byId, contact, entry, openBooks, sale, voucher } from '../lookups.ts';
@@ -37,9 +46,9 @@ export function sourceNo(from: string): string {
 }
 
 /** What can be set against the documents of a party, oldest first. */
-export function creditsOf(ct: string): Credit[] {
+export function creditsOf(ct: string, { onAccount } = accountOf(ct)): Credit[] {
   // Something else may be owed without a document: then less is there than was once paid in advance.
-  let most = accountOf(ct).onAccount;
+  let most = onAccount;
   if (most <= halfUnit()) return [];
   const sources = [
     ...S.vouchers.filter((voucher) => voucher.ct === ct),
@@ -121,7 +130,7 @@ export function askedOf<T extends Sale | Bill>(ct: string, account: PartyAccount
   const { balance, onAccount, documents } = account;
   if (onAccount <= halfUnit() || !documents.some(({ document }) => isFx(document))) return account;
   const byDue = documents.toSorted((a, b) => dueOf(a.document).localeCompare(dueOf(b.document)));
-  const uses = spread(creditsOf(ct), byDue);
+  const uses = spread(creditsOf(ct, account), byDue);
   const paid = new Map(uses.map(({ doc, amt }) => [doc, amt]));
   const difference = sum(uses, ({ fxAdj }) => fxAdj);
   const rest = documents.map((each): Open<T> => [each.document, r2(each.balance - (paid.get(each.document.id) ?? 0))]);
@@ -140,11 +149,13 @@ export const openPartOf = ({ id, ct }: Readonly<Sale | Bill>): Owed | undefined 
 /** What is left to pay of a document after the amount on account of its party. */
 export const leftOf = (document: Readonly<Sale | Bill>): number => openPartOf(document)?.owed ?? 0;
 
-/** The same for all open documents of these accounts, by their ids. */
-export const leftIn = (accounts: ReadonlyMap<string, PartyAccount>): Map<string, number> =>
+/** The same for all open invoices, or all bills, by their ids. */
+const leftIn = (accounts: ReadonlyMap<string, PartyAccount>): ReadonlyMap<string, number> =>
   new Map(
     [...accounts].flatMap(([ct, account]) => askedOf(ct, account).documents.map(({ document, owed }) => [document.id, owed])),
   );
+export const leftOfInvoices = readOnce(() => leftIn(customerAccounts()));
+export const leftOfBills = readOnce(() => leftIn(supplierAccounts()));
 
 /**
  * Sets these parts of documents against what is on account; `inFull`: all of it settles the one document. The balance of the
