@@ -213,6 +213,7 @@ describe('goods that had moved before their invoice or bill', () => {
   test.each<[what: string, deliveries: [qty: number, more?: Partial<StockInput>][], invoiced: number, offered: string[]]>([
     ['together they hold them', [[4], [6]], 10, ['1+2']],
     ['the next month has begun', [[4], [6], [5, { date: TODAY }]], 10, ['1+2']],
+    ['one of an earlier month was never invoiced', [[4, { date: '2026-06-30' }], [4], [6]], 10, ['2+3']],
     ['one of several holds them', [[3], [10], [4]], 10, ['2', '1', '3']],
     ['one has more than them', [[12], [3]], 10, ['2', '1']],
     [

@@ -393,7 +393,13 @@ export function movedBefore(awaiting: Stored<Sale | Bill>): Stored<StockDoc>[][]
   if (together) return [together];
   const parts = latest.filter((d) => !whole.includes(d) && takesPart(awaiting, d));
   const [equal, others] = [whole.filter((d) => isAll([d])), whole.filter((d) => !isAll([d]))];
-  return [...equal, ...others, ...parts].map((d) => [d]);
+  // Some of an earlier month may never get a paper, such as samples.
+  const months = [...new Set(whole.map(({ date }) => date.slice(0, 7)))].sort().reverse();
+  const ofMonth = months
+    .filter((month) => !equal.length && month <= awaiting.date.slice(0, 7))
+    .map((month) => whole.filter(({ date }) => date.startsWith(month)))
+    .find(isAll);
+  return ofMonth ? [ofMonth] : [...equal, ...others, ...parts].map((d) => [d]);
 }
 
 /** Says that a posted delivery belongs to an invoice, or a goods receipt to a bill, that was there before. */
