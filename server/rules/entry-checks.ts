@@ -86,7 +86,7 @@ export const checkMarks: Check = ({ list, before, after }, { booksBefore, booksA
 const IMPORTED = ['found', 'brings', 'along'];
 
 /** Whether an entry brings balances of an earlier system, by itself or with its document. */
-function isOpening({ src, opening }: JournalEntry, books: Books): boolean {
+function bringsBalances({ src, opening }: JournalEntry, books: Books): boolean {
   const list = src && sourceOf(src)?.name;
   const document = list && (books.find(list as ListName, src.id ?? '') as AnyRecord | undefined);
   return !!opening || !!document?.['opening'] || document?.['funding'] === 'opening';
@@ -95,7 +95,7 @@ function isOpening({ src, opening }: JournalEntry, books: Books): boolean {
 /** Opening balances are imported with the right to write in the ledger, as documents of their own or as manual entries. */
 export const checkOpening: Check = ({ list, before, after }, { booksBefore, booksAfter, rights: { can }, approved }) => {
   const isMarked = (name: string): boolean => (after?.[name] ?? null) !== null && !same(after?.[name], before?.[name]);
-  if (list === 'entries' && IMPORTED.some(isMarked) && !isOpening(after as never, booksAfter)) throw badRequest();
+  if (list === 'entries' && IMPORTED.some(isMarked) && !bringsBalances(after as never, booksAfter)) throw badRequest();
   if (after?.['divides'] && !after['opening']) throw badRequest();
   if (!after?.['opening'] || before?.['opening']) return;
   const isImported = list === 'entries' ? ((after as unknown as JournalEntry).src?.t ?? 'manual') === 'manual' : can('gl.create');

@@ -351,13 +351,13 @@ function depreciation({ month }: CloseBooks): CloseFinding[] {
 function isBeforeBooks(day: string): boolean {
   const account = openBooks.role('opening');
   const results = new Set(S.accounts.filter(isResult).map(({ code }) => code));
-  const isOpening = ({ opening, ref, reversalOf, lines }: Readonly<JournalEntry>): boolean =>
+  const isFromBefore = ({ opening, ref, reversalOf, lines }: Readonly<JournalEntry>): boolean =>
     !!opening ||
     ref === OPENING ||
     !!reversalOf ||
     lines.some(({ acc }) => acc === account) ||
     !lines.some(({ acc }) => results.has(acc));
-  return S.entries.some(({ date }) => date >= day) && S.entries.every((entry) => entry.date > day || isOpening(entry));
+  return S.entries.some(({ date }) => date >= day) && S.entries.every((entry) => entry.date > day || isFromBefore(entry));
 }
 
 function payroll({ month, end }: CloseBooks): CloseFinding[] {
