@@ -10,7 +10,7 @@ import { mayPayVat } from '../posting/entry-marks.ts';
 import type { JournalEntry, VatCycleChange, VatSettlement } from '../records.ts';
 import { periodFinder, settlementsInForce, type VatPeriod, vatReturn } from './vat.ts';
 import { calendarPeriod, vatCycles } from './vat-cycles.ts';
-import { type VatEntry, vatEntries } from './vat-entries.ts';
+import { hasMoney, type VatEntry, vatEntries } from './vat-entries.ts';
 import {
   addTax,
   applyShares,
@@ -164,14 +164,16 @@ const linkedTo = ({ src }: Readonly<JournalEntry>): VatSettlement | undefined =>
   src?.t === 'voucher' ? byId(S.vatReturns, voucher(src.id)?.vatFor) : undefined;
 
 /** The period of an entry whose amount doesn't tell it. */
-function likelyPeriod({ entry, out, inn, paid }: VatEntry, begun: readonly TaxPeriod[]): TaxPeriod {
+function likelyPeriod({ entry, out, inn, taken, paid }: VatEntry, begun: readonly TaxPeriod[]): TaxPeriod {
   const { date, opening, lines } = entry;
   const own = begun.at(-1) as TaxPeriod;
   const former = begun.at(-2) ?? own;
   const isLastDay = own.to === date;
   // What another program has owed at the end of a period is for that one, unless its tax is still on accounts of its own.
   if (opening) return (isLastDay ? out === inn : !isForFormer(date, own, former)) ? own : former;
-  if (isLastDay && !lines.some((line) => acc(line.acc)?.cash)) return own;
+  // Some settle a few days before the end, when nothing is left on the tax accounts from the period before.
+  const isOwnTax = isLastDay || ((taken.out || taken.inn) && isTaken(former));
+  if (isOwnTax && !hasMoney(lines)) return own;
   // A refund that is for several periods is not for one that owes.
   return begun.findLast((period) => paid < 0 && period !== own && owedFor(period) < 0) ?? former;
 }
@@ -289,8 +291,7 @@ export function vatByHand({ from, to }: VatPeriod): EntryByHand[] {
 export function movedPeriods(): Set<string> {
   const { periodOf } = vatPayments();
   const moves = vatEntries().filter(
-    ({ entry, paid, isUndone, undoes }) =>
-      paid && !isUndone && !undoes && !entry.opening && !entry.lines.some((line) => acc(line.acc)?.cash),
+    ({ entry, paid, isUndone, undoes }) => paid && !isUndone && !undoes && !entry.opening && !hasMoney(entry.lines),
   );
   return new Set(moves.flatMap(({ entry }) => periodOf.get(entry)?.from ?? []));
 }

@@ -284,6 +284,16 @@ test('money for two quarters pays both, also when the second one has as much out
   expect(openPeriods()).toEqual([]);
 });
 
+test('an entry that settles nearly all of a quarter before its last day is not for the one before, which was settled', () => {
+  sell('2026-02-01', { S: 1000 });
+  enter('2026-03-30', { 2102: 150, 2103: -150 });
+  enter('2026-04-20', { 2103: 150, 1102: -150 });
+  sell('2026-05-01', { S: 2001 });
+  enter('2026-06-29', { 2102: 300, 2103: -300 });
+  enter('2026-07-10', { 2103: 300, 1102: -300 });
+  expect(openPeriods()).toEqual([{ from: Q2[0], to: Q2[1], owed: 0.15, isSettled: false }]);
+});
+
 test('the amount of a return can be paid once, also when its settlement is lower by an earlier refund', () => {
   buy('2026-02-01', { S: 400 });
   sell('2026-05-01', { S: 1000 });
