@@ -234,6 +234,16 @@ test('what the list of an owner without capital has left over is the capital, al
   expect([bal('3101'), bal(role('opening'))]).toEqual([950, 100]);
 });
 
+test('goods that were forgotten stay when the trial balance comes again, and others that it has since are counted once', () => {
+  const trial = (bank: number, goods: number) => file('ob', `${BALANCES}1102,${bank},\n1108,${goods},\n3101,,1300`);
+  const goods = (code: string, qty: number) => file('items', `${ITEMS}${code},${code},stock,,${qty},10,`);
+  S.approvalRules = [];
+  for (const pending of [trial(700, 600), goods('OLD', 60), goods('FORGOTTEN', 10), trial(900, 600)]) run(pending);
+  expect([bal('1102'), bal('1108'), bal(role('opening'))]).toEqual([900, 700, 300]);
+  run(trial(900, 700));
+  expect([bal('1108'), bal(role('opening'))]).toEqual([700, 300]);
+});
+
 const TRIAL = `${BALANCES}1102,700,\n1103,300,\n2101,,250\n4101,,900\n5202,150,`;
 const FIGURES = 'Cash and bank700.00Customers owe300.00Suppliers are owed250.00Total assets1,000.00Profit of the year750.00';
 

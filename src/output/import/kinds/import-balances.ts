@@ -25,7 +25,16 @@ import {
   type PendingImport,
   warning,
 } from './import-kind.ts';
-import { add, type Brought, broughtFor, checkAwaited, openingDraft, sidesOf, trialBalance } from './opening-details.ts';
+import {
+  add,
+  type Brought,
+  broughtFor,
+  cameBefore,
+  checkAwaited,
+  openingDraft,
+  sidesOf,
+  trialBalance,
+} from './opening-details.ts';
 
 interface OpeningBalance extends ImportedRow {
   /** The account, or the header and row of a new one, as "12 7". */
@@ -120,7 +129,7 @@ function comparison(rows: readonly OpeningBalance[], pending: PendingImport): Ht
   const account = L('يبقى على حساب الأرصدة الافتتاحية:', 'Left on opening balance equity:');
   const names = new Map(balances.map((row) => [row.acc, row.found.name]));
   // A file may hold only some of the accounts: the others matter when something is left over.
-  const compared = [...broughtFor(balances, date).values()].filter(({ file }) => left || file !== undefined);
+  const compared = [...cameBefore(balances, date).values()].filter(({ file }) => left || file !== undefined);
   const name = sheets[sheet]?.name;
   return html`
     ${
@@ -211,7 +220,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     const [total, usual] = [sum(all, ({ dr, cr }) => dr - cr), sum(all, ({ usual }) => usual)];
     if (rows[0]?.has('balance') && Math.abs(usual) < Math.abs(total))
       for (const balance of all) Object.assign(balance, sidesOf(balance.usual));
-    const brought = broughtFor(all, date);
+    const brought = cameBefore(all, date);
     const mayBeCapital = ({ found: { choice, isHeader }, dr, cr }: (typeof all)[number]): boolean =>
       !isHeader && cr > dr && (!choice || acc(choice.replace(/[+$]/g, ''))?.type === 'equity');
     // A file with only some of the accounts that have come before tells nothing about it.

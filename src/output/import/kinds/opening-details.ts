@@ -125,6 +125,19 @@ export function broughtFor(
   );
 }
 
+/**
+ * What has come before for the accounts of a trial balance. Where it says what the latest one said, only that counts: what was
+ * added since was forgotten in both, and stays.
+ */
+export function cameBefore(balances: readonly Balance[], day: string): Map<string, Brought> {
+  const brought = broughtFor(balances, day);
+  const latest = S.entries.findLastIndex(isTrialBalance);
+  if (latest < 0) return brought;
+  const untilThen = S.entries.filter(({ reversedBy, reversalOf }, at) => at <= latest || reversedBy || reversalOf);
+  for (const [code, same] of broughtFor(balances, day, untilThen)) if (!same.difference) brought.set(code, same);
+  return brought;
+}
+
 /** What a request posts, as far as it tells whether and how it brings balances. */
 type Awaited = Pick<Partial<Sale>, 'opening' | 'divides' | 'ref'> & { adjAcc?: string; lines?: readonly { acc?: string }[] };
 
