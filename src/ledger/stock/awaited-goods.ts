@@ -158,6 +158,14 @@ export function inTransit(to: string): number {
   return r2(sum(billed, (line) => lineCalc(line).net) - sum(received, ({ total }) => total) - sum(allocated, ({ cr }) => cr));
 }
 
+/** The receipts whose goods cost something else by the end of a day, because of their bills. */
+function pricedByBills(to: string, cancelled: ReadonlySet<string | undefined>): Set<string | undefined> {
+  const changes = new Set(
+    S.entries.flatMap(({ id, src, date }) => (src?.t === 'price' && date <= to && !cancelled.has(id) ? src.id : [])),
+  );
+  return new Set(changes.size ? S.moves.flatMap(({ doc, receipt }) => (changes.has(doc) ? receipt : [])) : []);
+}
+
 /**
  * What the account for receipts without a bill holds at the end of a day besides goods that wait for their bill, or were
  * billed and haven't come in: the differences between receipts and their bills. Positive when bills were higher.
@@ -169,6 +177,7 @@ export function priceDifferences(to: string): number {
   // Receipts of goods that cost nothing have no entry.
   const isThere = (document: Stored<Bill | StockDoc> | undefined): boolean =>
     !!document && document.date <= to && (document.je ? !cancelled.has(document.je) : document.status === 'posted');
+  const priced = pricedByBills(to, cancelled);
   const received = new Map<string, Stored<StockDoc>[]>();
   let waiting = 0;
   for (const receipt of S.stockDocs) {
@@ -181,7 +190,9 @@ export function priceDifferences(to: string): number {
     if (!isThere(document)) continue;
     const billed = sum(goodsLines(document, [account]), (line) => lineCalc(line).net);
     const receipts = received.get(document.id) ?? [];
-    const left = billed - sum(receipts, ({ total }) => total);
+    // A bill that was cancelled later had a receipt then, whose goods cost what it charged.
+    const former = !receipts.length && priced.has(document.grn) && stockDoc(document.grn);
+    const left = former ? former.total : billed - sum(receipts, ({ total }) => total);
     const isHere = receipts.length > 0 && (!!document.grn || hasAllPieces(document, receipts));
     if (left > 0 && !isHere) waiting -= left;
   }

@@ -71,6 +71,15 @@ test.each<[what: string, lines: () => BillLine[], billed: number[]]>([
   expect(S.landed.every(({ status }) => status === 'cancelled')).toBe(true);
 });
 
+test('a bill that is cancelled later leaves no difference on the days before', () => {
+  for (const price of [1.5, 10]) {
+    voidBill(bill(line('PIPE', 50, price), line('BOLT', 10, 2)));
+    expect(priceDifferences('2026-07-10')).toBe(0);
+  }
+  bill(line('PIPE', 50, 7), line('BOLT', 10, 2));
+  expect(priceDifferences('2026-07-10')).toBe(0);
+});
+
 test('goods that came in at no cost are not missing when their bill comes', () => {
   const free = postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 5, cost: 0 }] });
   expect([figures()[3], lastCost('PIPE')]).toEqual([0, 2]);
