@@ -331,6 +331,7 @@ test('a restored backup replaces the books on the server', async ({ page }) => {
   const file = { name: 'backup.json', mimeType: 'application/json', buffer: Buffer.from(JSON.stringify(data)) };
   await page.getByLabel('ملف النسخة الاحتياطية').setInputFiles(file);
   await button(page, 'استعادة').click();
+  await button(page, 'نعم، تابع').click();
   await expect(page.locator('#toast')).toHaveText('تمت الاستعادة إلى الشركة الحالية');
   await expect(page.locator('#sync')).toHaveClass('sync saving');
   await saved(page);
