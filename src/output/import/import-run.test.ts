@@ -13,6 +13,7 @@ import type { Account } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
 import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
+import { rejectRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
@@ -304,6 +305,16 @@ test('posts opening stock by warehouse and generates missing barcodes', () => {
   cancelStockDoc(S.stockDocs[1]?.id ?? '');
   expect(S.entries.at(-1)?.date).toBe('2026-01-31');
   expect(check(corrected).map(({ err }) => err)).toEqual(['', '']);
+});
+
+test('opening stock that awaits its approval is not imported again, until it is rejected', () => {
+  run(file('ob', `${BALANCES}1108,50,\n3101,,50`));
+  const goods = file('items', `${ITEMS}A,A,,,10,20,`);
+  run(goods);
+  expect(check(goods).map(({ err }) => err)).toEqual(['Its opening stock awaits approval: APR-00001']);
+  as('cfo');
+  rejectRequest(S.requests[0]?.id ?? '', 'x');
+  expect(check(goods).map(({ err }) => err)).toEqual(['']);
 });
 
 test('takes opening stock of one item in several warehouses, and categories by name', () => {

@@ -84,7 +84,14 @@ function broughtCheck(): (id: string, warehouse: Readonly<Warehouse>, stock: Pic
   // Opening stock can't be cancelled any more when some of it has left.
   const isWhole = ({ wh, lines }: Readonly<StockDoc>): boolean => lines.every(({ item, qty }) => itemQty(item, wh) >= qty);
   const cancellable = new Set(S.stockDocs.filter((stock) => stock.opening && isWhole(stock)));
+  const awaited = new Map<string, string>();
+  for (const { status, payload, no } of S.requests) {
+    const { opening, wh, lines = [] } = (payload ?? {}) as Partial<StockInput>;
+    if (status === 'pending' && opening) for (const line of lines) awaited.set(joined(line.item, wh ?? ''), no);
+  }
   return (id, warehouse, { qty, ucost, lot }) => {
+    const request = awaited.get(joined(id, warehouse.id));
+    if (request) fail(`مخزونه الافتتاحي بانتظار الاعتماد: ${ltr(request)}`, `Its opening stock awaits approval: ${request}`);
     const moves = movesOf(id).filter(({ doc, wh }) => wh === warehouse.id && stockDoc(documentOf(doc))?.status !== 'cancelled');
     if (!moves.length) return false;
     const openings = moves.filter(({ doc }) => stockDoc(doc)?.opening);
