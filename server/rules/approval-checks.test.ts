@@ -349,3 +349,18 @@ test.each<[role: string, what: string, work: () => unknown]>([
     expect(S.requests).toHaveLength(filed);
   });
 });
+
+test('of two people who import the same open invoices at the same moment, the second is told so', async () => {
+  const { id } = await does('cfo', () => {
+    importFile('ob', 'account,debit,credit', '1103,90700,', '3101,,1100');
+    return S.requests.at(-1) as ApprovalRequest;
+  });
+  await does('hr', () => approveRequest(id));
+  const pages = [await open('cfo'), await open('accountant')];
+  const answers: unknown[] = [];
+  for (const page of pages) {
+    page.work(() => importFile('openinv', 'type,party,invoice_no,date,amount', 'customer,C-1,78,2026-01-05,700'));
+    answers.push(await page.send());
+  }
+  expect(answers).toEqual([[200], [422, expect.stringMatching('Another import has brought some of these balances')]]);
+});

@@ -220,11 +220,13 @@ function settlesDifference({ list, after }: RecordChange, { booksAfter, differen
 }
 
 /**
- * The fault of a trial balance that two users have imported at the same moment. Each page took its own for the first one, which
- * needs no approval.
+ * The fault of balances that two users have imported at the same moment. Each page took its own for the first ones, which need no
+ * approval. What documents bring is noted on their entries.
  */
-const broughtTwice = ({ brings }: Partial<JournalEntry>, books: Books): Wrong | undefined =>
-  brings?.map((key) => BOOK_RULES.get('brought')?.check(key, books)).find(Boolean);
+const broughtTwice = (record: AnyRecord, books: Books): Wrong | undefined => {
+  const { brings } = (books.find('entries', String(record['je'])) ?? record) as Partial<JournalEntry>;
+  return brings?.map((key) => BOOK_RULES.get('brought')?.check(key, books)).find(Boolean);
+};
 
 /** Refuses a record that is posted without the approval that a rule requires. */
 export const checkApproval: Check = (change, context) => {
