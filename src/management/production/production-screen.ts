@@ -18,7 +18,7 @@ import { OPT, recordSel } from '../../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { ofRecord } from '../../tenancy/rights.ts';
-import { serialsIn } from '../../warehouse/tracking/tracking.ts';
+import { serialsHint, serialsIn } from '../../warehouse/tracking/tracking.ts';
 import { type StatusText, statusDot } from '../status-dot.ts';
 import { bom, bomCost } from './bill-of-materials.ts';
 import type { ProductionOrder } from './production.rules.ts';
@@ -129,9 +129,8 @@ const trackingFields = ({ bom: id, tracked = [] }: OrderInput): Html[] =>
         ${fld(L('رقم التشغيلة', 'Lot no.'), inp(`po_lot_${goods.id}`, lot, { ltr: true }), '', true)}
         ${fld(L('تاريخ الانتهاء', 'Expiry date'), inp(`po_exp_${goods.id}`, exp, { type: 'date', max: NO_END }))}
       `;
-    const hint = L('امسح القطع أو اكتب رقماً في كل سطر', 'Scan units or type one per line');
     const caption = html`${L('الأرقام التسلسلية · ', 'Serial numbers · ')}${nm(goods)}`;
-    return fld(caption, area(`po_sns_${goods.id}`, sns.join('\n'), { ltr: true, ph: hint }), 'span2', true);
+    return fld(caption, area(`po_sns_${goods.id}`, sns.join('\n'), { ltr: true, ph: serialsHint() }), 'span2', true);
   });
 
 /** What the order would take and cost. */

@@ -17,6 +17,7 @@ import { OPT } from '../../shell/options.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { seg } from '../../shell/tables/filters.ts';
 import { emptyList } from '../../shell/tables/tables.ts';
+import { serialsHint } from '../../warehouse/tracking/tracking.ts';
 import { type CartLine, type PayMode, paymentOf, readyAmounts, soldLines } from './till.rules.ts';
 import { unsellable } from './till.ts';
 import { isSold, POS, posCategories, posItems, posTotals, pricedCart, tidyTill, typedCash } from './till-cart.ts';
@@ -108,7 +109,7 @@ const serials = ({ item, sns = [] }: CartLine, index: number): Html =>
       area(`possns_${item}`, sns.join('\n'), {
         on: `possns:${index}`,
         ltr: true,
-        ph: L('امسح القطع أو اكتب رقماً في كل سطر', 'Scan units or type one per line'),
+        ph: serialsHint(),
       }),
   );
 

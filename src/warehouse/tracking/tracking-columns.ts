@@ -15,7 +15,7 @@ import { trkTxtP as printedNote } from '../../output/forms/stock-form.ts';
 import { cellName, inp, type Option, sel } from '../../shell/fields.ts';
 import { ON } from '../../shell/registries.ts';
 import { binsOf, byCode, lastBin, slotBal } from './slots.ts';
-import { serialsIn } from './tracking.ts';
+import { serialsHint, serialsIn } from './tracking.ts';
 import { trkTxt, trkTxtP } from './tracking-notes.ts';
 import './tracking.css';
 
@@ -89,7 +89,7 @@ const serialBox = ({ sns = [] }: GridLine, { index, field }: CellPlace): Html =>
     id="${field('sns').id}"
     dir="ltr"
     rows="${Math.min(4, Math.max(1, sns.length))}"
-    placeholder="${L('امسح القطع أو اكتب رقماً في كل سطر', 'Scan units or type one per line')}"
+    placeholder="${serialsHint()}"
     data-on="lsn:${index}"${cellName()}
   >${sns.join('\n')}</textarea>
 `;

@@ -1,6 +1,6 @@
 import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, nm } from '../../kernel/texts.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
 import { booksOf, joined } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { item as itemById, wh } from '../../ledger/lookups.ts';
@@ -19,6 +19,9 @@ export const serialsIn = (typed: readonly string[] | string | undefined): string
   const parts = typeof typed === 'string' ? typed.split(/[\n,;]/) : (typed ?? []);
   return [...new Set(parts.map((sn) => String(sn).trim()).filter(Boolean))];
 };
+
+/** What stands in an empty field for serial numbers. */
+export const serialsHint = (): string => L('امسح القطع أو اكتب رقماً في كل سطر', 'Scan units or type one per line');
 
 type TextField = 'bin' | 'bin2' | 'lot' | 'exp';
 
