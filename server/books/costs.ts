@@ -161,7 +161,7 @@ function allocatedNow(record: LandedCost, moves: readonly StockMove[], stock: St
   return { document, moves: allocated, lines: landedLines(document, books).map(journalLine) };
 }
 
-/** The moves that cancel a document, with the values of its own. Those of import costs also take back what was charged for sold goods. */
+/** The moves that cancel a document, at its own values. Those of import costs also take back what was charged for sold goods. */
 function reversed(moves: readonly StockMove[], originals: readonly StockMove[]): StockMove[] {
   if (moves.length !== originals.length) throw badRequest();
   return moves.map((move, n) => {

@@ -61,7 +61,7 @@ export interface GatewayConfig {
 
 declare module '../../cloud/contract.ts' {
   interface Endpoints {
-    /** Gives the invoice's payment link: the one that it has while it can be paid and asks for no more than is owed, otherwise a new one. */
+    /** Gives the invoice's payment link. A new one takes its place when it can't be paid or asks for more than is owed. */
     'POST /api/pay/link': {
       body: { company: string; sale: string; amount: number };
       reply: { id: string; url: string; status: string; amount: number; at: string };

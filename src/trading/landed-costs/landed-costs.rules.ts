@@ -112,7 +112,7 @@ addSum('billed differences', {
     bill && status === 'posted' ? lines.map(({ item, share }) => [joined(grns[0] ?? '', item), share]) : [],
 });
 
-/** The lines of a bill for received goods. Bills that were made by an earlier release name no items, but have a line for each received one. */
+/** The lines of a bill for received goods. Those of earlier releases name no items, but stand in the order of the receipt. */
 function goodsOn({ lines }: Readonly<Bill>, receipt: Readonly<StockDoc>, books: Books): readonly Readonly<BillLine>[] {
   const goods = lines.filter(({ asset, acc }) => !asset && acc === books.role('grni'));
   if (goods.length !== receipt.lines.length || goods.some(({ item }) => item)) return goods;
