@@ -26,7 +26,6 @@ import {
   type EntryByHand,
   monthsOf,
   movedPeriods,
-  owedOn,
   periodsDue,
   settlementWith,
   vatByHand,
@@ -35,6 +34,7 @@ import {
   vatPeriodOn,
   vatPeriods,
   vatReturnDue,
+  vatStillOwed,
 } from '../ledger/vat/vat-periods.ts';
 import { D, dateRange, fact, M, ownOrder, pill } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
@@ -111,7 +111,7 @@ function periodTable(): Html {
       boxes: returns[at] as VatReturnBoxes,
       settlement,
       isDue: due.has(period.from),
-      owed: isOwn(period, settlement) ? owedOn(settlement) : settlement ? 0 : (owed.get(period.from) ?? 0),
+      owed: isOwn(period, settlement) ? vatStillOwed(settlement) : settlement ? 0 : (owed.get(period.from) ?? 0),
       isMoved: moved.has(period.from),
     };
   });
@@ -410,7 +410,7 @@ function openReturn(from: string): void {
   const isDue = periodsDue().some(({ from }) => from === period.from);
   const balances = isDue && vatToSettle(period.to);
   const canSettle = balances && (balances.out !== 0 || balances.inn !== 0);
-  const owed = settlement ? owedOn(settlement) : (vatOutstanding().get(period.from) ?? 0);
+  const owed = settlement ? vatStillOwed(settlement) : (vatOutstanding().get(period.from) ?? 0);
   const boxes = vatReturn(period.from, period.to);
   openModal({
     cls: 'mid',

@@ -256,7 +256,7 @@ export function vatOutstanding(before = todayISO()): Map<string, number> {
 }
 
 /** What is still to be paid for a settlement: for its period, and for those before it that it includes. */
-export function owedOn(settlement: Readonly<VatSettlement>): number {
+export function vatStillOwed(settlement: Readonly<VatSettlement>): number {
   const owed = vatOutstanding();
   return sum(vatPayments().periods, (period) => settlementWith(period)?.id === settlement.id && (owed.get(period.from) ?? 0));
 }

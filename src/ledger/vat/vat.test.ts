@@ -21,7 +21,6 @@ import {
   isVatPaid,
   movedPeriods,
   openPeriods,
-  owedOn,
   periodsDue,
   settlementWith,
   vatByHand,
@@ -29,6 +28,7 @@ import {
   vatPeriodOn,
   vatPeriods,
   vatReturnDue,
+  vatStillOwed,
 } from './vat-periods.ts';
 
 beforeEach(() => {
@@ -235,7 +235,7 @@ test.each([Q1[1], '2026-04-20'])('a settlement that is taken back by hand on %s 
   ]);
   const again = settleVat(...Q1);
   expect(again).toMatchObject({ date, out: 150, inn: 60, net: 90, after: first.id });
-  expect([periodsDue(), owedOn(again), bal('2102'), bal('1104'), bal('2103')]).toEqual([[], 90, 0, 0, 90]);
+  expect([periodsDue(), vatStillOwed(again), bal('2102'), bal('1104'), bal('2103')]).toEqual([[], 90, 0, 0, 90]);
 });
 
 test('what an entry pays follows from its amounts unless somebody has said it, and each payment counts for the right period', () => {
@@ -359,7 +359,7 @@ test('a settled month is not to be settled again when an earlier refund came aft
   sell('2026-06-10', { S: 4000 });
   enter('2026-07-10', { 1102: 150, 1104: -150 });
   const settlement = settleVat('2026-06-01', '2026-06-30');
-  expect([periodsDue(), settlement.net, owedOn(settlement)]).toEqual([[], 675, 825]);
+  expect([periodsDue(), settlement.net, vatStillOwed(settlement)]).toEqual([[], 675, 825]);
 });
 
 test('VAT that an entry has moved to an account of the company is not called paid', () => {
@@ -566,14 +566,14 @@ test('VAT of one quarter that the next gives back can be settled in two steps or
 test('a refund is outstanding until it is received', () => {
   buy('2026-02-01', { S: 200 });
   const settlement = settleVat(...Q1);
-  expect(owedOn(settlement)).toBe(-30);
+  expect(vatStillOwed(settlement)).toBe(-30);
   postVoucher({ kind: 'rcpt', date: '2026-05-01', method: '1102', amount: 20, counterAcc: '2103' });
-  expect(owedOn(settlement)).toBe(-10);
+  expect(vatStillOwed(settlement)).toBe(-10);
 });
 
 test('a refund lowers the next payment, and later settlements change nothing in that', () => {
   setClock(() => Date.parse('2026-10-02T12:00:00Z'));
-  const owed = () => S.vatReturns.map(owedOn);
+  const owed = () => S.vatReturns.map(vatStillOwed);
   const pay = (vatFor: string, amount: number) =>
     postVoucher({ kind: 'pay', date: '2026-07-10', method: '1102', amount, counterAcc: '2103', vatFor });
   buy('2026-02-01', { S: 200 });

@@ -60,7 +60,7 @@ const taken = (name: string, account: string, books: Books, sums: Sums, mark = (
   sum([account, ...['ar', 'ap'].filter((role) => books.role(role) === account)], (place) => sums.sum(name, mark(place)));
 
 /** What trial balances have left on an account. What awaits its approval has taken its part, but can't add to it. */
-export function leftOn(account: string, books: Books, documents: Sums = books, entries: Sums = books): number {
+export function leftOfTrialBalances(account: string, books: Books, documents: Sums = books, entries: Sums = books): number {
   const takenBy = (mark?: (place: string) => string): number =>
     taken(DOCUMENTS, account, books, documents, mark) + taken(ENTRIES, account, books, entries, mark);
   const left = r2(books.sum('trial balances', account) - takenBy());
@@ -75,5 +75,5 @@ export const isMostlyLeft = (amount: number, left: number): boolean => Math.abs(
 export function divideRest(list: string, account: string, books: Books, before: Sums): boolean {
   const [name, documents] = list === 'entries' ? [ENTRIES, books] : [DOCUMENTS, before];
   const amount = r2(taken(name, account, books, books) - taken(name, account, books, before));
-  return isMostlyLeft(amount, leftOn(account, books, documents, before));
+  return isMostlyLeft(amount, leftOfTrialBalances(account, books, documents, before));
 }

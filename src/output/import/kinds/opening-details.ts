@@ -11,7 +11,7 @@ import { normLines, saveJournalDraft } from '../../../ledger/posting/posting.ts'
 import type { Bill, JournalEntry, JournalLine, Sale } from '../../../ledger/records.ts';
 import { accCat, lineage } from '../../../shell/accounts/account-categories.ts';
 import { refDoc, request } from '../../../tenancy/approvals/approvals.ts';
-import { isMostlyLeft, leftOn } from '../../../tenancy/approvals/divided-balances.rules.ts';
+import { isMostlyLeft, leftOfTrialBalances } from '../../../tenancy/approvals/divided-balances.rules.ts';
 
 /**
  * Balances of the earlier program come with their details (open invoices, goods, fixed assets) and with its trial balance.
@@ -191,7 +191,7 @@ const hasDetails = (account: string): boolean =>
 export function dividedBy(details: ReadonlyMap<string, number>): Map<string, string> {
   const accounts = new Set(S.entries.filter(isTrialBalance).flatMap(({ lines }) => lines.map(({ acc }) => acc)));
   accounts.delete(role('opening'));
-  const left = new Map([...accounts].map((code) => [code, leftOn(code, openBooks)]));
+  const left = new Map([...accounts].map((code) => [code, leftOfTrialBalances(code, openBooks)]));
   const own = [...details.keys()].filter((code) => left.has(code));
   const others = new Map([...details].filter(([code]) => !left.has(code)));
   const places = new Map([...placesOf(others, left), ...own.map((code) => [code, code] as const)]);
