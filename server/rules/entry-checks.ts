@@ -70,8 +70,8 @@ export const checkMarks: Check = ({ list, before, after }, { booksBefore, booksA
   if (list !== 'entries' || after?.['status'] !== 'posted') return;
   const { id, closes, lines, paysVat, src, date } = after as unknown as JournalEntry;
   const isPosted = before?.['status'] === 'posted';
-  const isNew = closes && !(isPosted && before['closes']);
-  if (isNew && !canClose(isPosted ? { lines } : { id, closes, lines }, booksAfter)) fail(...cannotClose({ lines }, booksAfter));
+  const closing = isPosted ? { lines } : { id, closes, lines };
+  if (closes && !(isPosted && before['closes']) && !canClose(closing, booksAfter)) fail(...cannotClose(closing, booksAfter));
   if (isPosted) {
     if (changedMarks(before, after).length && (!can('gl.post') || (date <= lock && !can('setup.manage')))) throw notYours();
     return;

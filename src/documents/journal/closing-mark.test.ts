@@ -139,13 +139,17 @@ test.each<[what: string, amounts: Amounts, canPost: boolean, canMark: boolean]>(
   ['a loss to retained earnings', { 3103: 300, 5202: -300 }, true, true],
   ['revenue that a closing took too much of', { 3103: 300, 4101: -300 }, true, true],
   ['a closing that is taken back', { 4102: -9, 2108: 9 }, true, false],
+  ['accrued rent with a riyal on retained earnings', { 5202: 301, 2108: -300, 3103: -1 }, true, false],
 ])('%s: whether it can be posted as a closing, and marked as one later', (_, amounts, canPost, canMark) => {
   move(Y2025, { 4103: 40, 1102: -40 });
   move(Y2025, { 4102: 9, 2108: -9 }, Y2025);
   move(Y2025, { 4101: 700, 5210: -700 }, Y2025);
   saveJournalDraft({ date: Y2025, lines: linesOf({ 4101: 700, 5203: -700 }).map(journalLine), closes: Y2025 });
   const refusals = [() => move(Y2025, amounts, Y2025), () => markClosing(move(Y2025, amounts).id, Y2025)].map(refusal);
-  expect(refusals).toEqual([canPost, canMark].map((can) => expect.stringMatching(can ? 'not refused' : 'as accruals do')));
+  expect(refusals).toEqual([
+    expect.stringContaining(canPost ? 'not refused' : 'post the steps before it first'),
+    expect.stringContaining(canMark ? 'not refused' : 'reverse it on its own date and enter it again'),
+  ]);
 });
 
 test('a closed year that is corrected and closed again shows the corrected profit', () => {

@@ -104,28 +104,37 @@ function towardsZero({ id = '', closes, lines }: Closing, books: Books): number 
 }
 
 /**
- * Whether an entry can close a year: against retained earnings always, otherwise when it takes results away, or what is left on
- * their accounts, or takes back a closing. Accruals can't, as the mark would hide their costs. Posted entries that get the mark
- * later come without a year: other entries justify none of them, as the closing after an accrual has taken its cost, too.
+ * Whether an entry can close a year: against retained earnings, or when it takes results away, or what is left on their accounts,
+ * or takes back a closing. Accruals can't, as the mark would hide their costs. Posted entries that get the mark later come without
+ * a year. Other entries justify none of them, as the closing after an accrual has taken its cost, too. Nor does a line on retained
+ * earnings beside other accounts.
  */
-export const canClose = (entry: Closing, books: Books): boolean =>
-  hasClosingAccounts(entry.lines, books) &&
-  (isOnRetained(entry.lines, books) ||
-    towardsZero(entry, books) > -halfUnit() ||
-    (!!entry.closes &&
-      [...amountsOf(entry.lines)].every(([acc, amount]) => books.sum('closed', joined(acc, String(-amount))) > 0)));
+export function canClose(entry: Closing, books: Books): boolean {
+  const { lines, closes } = entry;
+  if (!hasClosingAccounts(lines, books)) return false;
+  const isOwn = (line: LineInput): boolean => isOnRetained([line], books) || !!takenFromResults([line], books);
+  if (isOnRetained(lines, books) && (closes || lines.every(isOwn))) return true;
+  if (towardsZero(entry, books) > -halfUnit()) return true;
+  return !!closes && [...amountsOf(lines)].every(([acc, amount]) => books.sum('closed', joined(acc, String(-amount))) > 0);
+}
 
-/** Why an entry can't close a year. */
-export const cannotClose = ({ lines }: Pick<Closing, 'lines'>, books: Books): readonly [ar: string, en: string] =>
-  hasClosingAccounts(lines, books)
-    ? [
-        'هذا القيد يزيد الإيرادات أو المصروفات كقيود الاستحقاق، فلا يُقفل سنة. وإذا كان خطوة من إقفال فرحّل خطواته السابقة أولاً، وإذا كان مرحّلاً فاعكسه وأدخله من جديد',
-        'This entry adds to revenue or costs, as accruals do. Only one that empties them can close a year: if it is a step of a closing, post the steps before it first. One that is posted already has to be reversed and entered again',
-      ]
-    : [
-        'قيد الإقفال ينقل الإيرادات والمصروفات إلى حقوق الملكية أو جاري الشركاء فقط. سجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل',
-        "Only an entry between revenue or costs and equity or a partner's account can close a year. Post zakat, taxes, cash, stock, customers and suppliers in an entry of their own",
-      ];
+/** Why an entry can't close a year. A posted one comes without a year. */
+export function cannotClose({ lines, closes }: Closing, books: Books): readonly [ar: string, en: string] {
+  if (!hasClosingAccounts(lines, books))
+    return [
+      'قيد الإقفال ينقل الإيرادات والمصروفات إلى حقوق الملكية أو جاري الشركاء فقط. سجّل الزكاة والضرائب والنقد والمخزون والعملاء والموردين في قيد مستقل',
+      "Only an entry between revenue or costs and equity or a partner's account can close a year. Post zakat, taxes, cash, stock, customers and suppliers in an entry of their own",
+    ];
+  if (closes)
+    return [
+      'هذا القيد يزيد الإيرادات أو المصروفات كقيود الاستحقاق، فلا يُقفل سنة. وإذا كان خطوة من إقفال فرحّل خطواته السابقة أولاً',
+      'This entry adds to revenue or costs, as accruals do. Only one that empties them can close a year: if it is a step of a closing, post the steps before it first',
+    ];
+  return [
+    'هذا القيد يزيد الإيرادات أو المصروفات كقيود الاستحقاق. إذا كان يُقفل سنة فاعكسه بتاريخه نفسه وأدخله من جديد',
+    'This entry adds to revenue or costs, as accruals do. If it closes a year, reverse it on its own date and enter it again',
+  ];
+}
 
 type ClosingMark = JournalEntry['closes'];
 
