@@ -101,11 +101,14 @@ function paysTax(lines: Lines, accounts: VatAccounts, settles: (line: JournalLin
   return outputTax + inputTax > sum(lines, (line) => !isOn(line, accounts) && explains(line) && line.dr + line.cr);
 }
 
+/** Whether the account of a line settles VAT on a day. */
+type Settles = (line: JournalLine, date: string) => boolean;
+
 /**
- * The accounts that take output tax over in order to pay it, each with the first day. They take input tax as well, which lowers
- * the payment. Owners are none of them, as they may use what was bought.
+ * Finds the accounts that take output tax over in order to pay it, each with the first day. They take input tax as well, which
+ * lowers the payment. Owners are none of them, as they may use what was bought.
  */
-function settlementAccounts(entries: readonly JournalEntry[], accounts: VatAccounts): Map<string, string> {
+function settlementAccounts(entries: readonly JournalEntry[], accounts: VatAccounts): Settles {
   const since = new Map<string, string>();
   const takesOver = (line: JournalLine): boolean =>
     line.cr > 0 && !isOn(line, accounts) && !bearsOutputTax(line) && acc(line.acc)?.type !== 'equity';
@@ -115,15 +118,11 @@ function settlementAccounts(entries: readonly JournalEntry[], accounts: VatAccou
     if (!isMove || hasMoney(lines) || !paysTax(lines, accounts)) continue;
     for (const party of lines.filter(takesOver).map(partyOf)) if (date < (since.get(party) ?? '~')) since.set(party, date);
   }
-  return since;
+  // A later entry changes no earlier return, which may have been filed.
+  return (line, date) => (since.get(partyOf(line)) ?? '~') <= date;
 }
 
-function purposeOf(
-  entry: Readonly<JournalEntry>,
-  accounts: VatAccounts,
-  since: ReadonlyMap<string, string>,
-  takesPartBack: boolean,
-): Purpose {
+function purposeOf(entry: Readonly<JournalEntry>, accounts: VatAccounts, settles: Settles, takesPartBack: boolean): Purpose {
   const { src, lines, paysVat, opening, date } = entry;
   if (src?.t === 'sale' || src?.t === 'bill') return src.t;
   // Only between the tax accounts, an entry by hand is a reverse charge, or sets one tax off against the other.
@@ -131,9 +130,7 @@ function purposeOf(
   if (isMove && lines.every((line) => isOn(line, accounts))) return 'transfer';
   if (!mayPayVat(entry)) return 'tax';
   if (isAnswered(paysVat)) return paysVat ? 'payment' : 'tax';
-  // A later entry changes no earlier return, which may have been filed.
-  const settles = (line: JournalLine): boolean => (since.get(partyOf(line)) ?? '~') <= date;
-  return !takesPartBack && !opening && paysTax(lines, accounts, settles) ? 'payment' : 'tax';
+  return !takesPartBack && !opening && paysTax(lines, accounts, (line) => settles(line, date)) ? 'payment' : 'tax';
 }
 
 /** Whether a line on a tax account records tax. In a payment, that is the tax of a purchase beside it. */
@@ -195,18 +192,29 @@ function oppositeFinder({ output, input, payable }: VatAccounts): (found: VatEnt
   };
 }
 
-/** Tells whether an entry takes back a part of the tax that was entered against the same account, such as that of advances. */
-function partFinder(accounts: VatAccounts): (lines: Lines) => boolean {
+/**
+ * Tells whether an entry takes back a part of the tax that was entered against the same account, such as that of advances. Input
+ * tax may have come with its costs, as in accruals, unless that account settles VAT.
+ */
+function partFinder(accounts: VatAccounts, settles: Settles): (entry: Readonly<JournalEntry>) => boolean {
   const against = new Map<string, number>();
-  return (lines) => {
-    const tax = lines.find((line) => isOn(line, accounts));
-    const other = lines.find((line) => !isOn(line, accounts));
-    if (!tax || !other || lines.length > 2 || acc(other.acc)?.cash) return false;
-    const key = `${tax.acc} ${partyOf(other)}`;
+  const withCosts = new Map<string, number>();
+  return ({ lines, date }) => {
+    const taxes = lines.filter((line) => isOn(line, accounts));
+    const debit = sum(taxes, ({ dr, cr }) => dr - cr);
+    const [other, ...others] = lines.filter((line) => !isOn(line, accounts) && (debit > 0 ? line.cr : line.dr));
+    if (!other || others.length || acc(other.acc)?.cash) return false;
+    const isInput = taxes.every((line) => line.acc === accounts.input);
+    const key = `${taxes[0]?.acc} ${partyOf(other)}`;
+    const accrued = withCosts.get(key) ?? 0;
+    if (lines.length > 2) {
+      if (isInput) withCosts.set(key, r2(accrued + debit));
+      return false;
+    }
     const entered = against.get(key) ?? 0;
-    const added = tax.acc === accounts.input ? tax.dr - tax.cr : tax.cr - tax.dr;
+    const added = isInput ? debit : -debit;
     against.set(key, r2(entered + added));
-    return added < 0 && -added <= entered;
+    return added < 0 && -added <= r2(entered + (settles(other, date) ? 0 : Math.max(accrued, 0)));
   };
 }
 
@@ -215,14 +223,14 @@ export const vatEntries = readOnce((): readonly Readonly<VatEntry>[] => {
   const [output, input, payable] = ['vat_out', 'vat_in', 'vat_pay'].map(openBooks.role);
   const accounts = { output, input, payable };
   const entries = entriesOn([output, input, payable]);
-  const since = settlementAccounts(entries, accounts);
+  const settles = settlementAccounts(entries, accounts);
   const oppositeOf = oppositeFinder(accounts);
-  const takesPartBack = partFinder(accounts);
+  const takesPartBack = partFinder(accounts, settles);
   const byId = new Map<string, VatEntry>();
   for (const entry of entries) {
-    const { id, lines, src, reversalOf, paysVat } = entry;
+    const { id, src, reversalOf, paysVat } = entry;
     const isDocument = !!src && !reversalOf && src.t !== 'vat' && !mayPayVat(entry);
-    const isPart = !isDocument && takesPartBack(lines);
+    const isPart = !isDocument && takesPartBack(entry);
     const found: VatEntry = { entry, purpose: 'tax', out: 0, inn: 0, taken: NOTHING, paid: 0, isUndone: false };
     const undoes = reversalOf ? byId.get(reversalOf) : isDocument ? undefined : oppositeOf(found);
     if (undoes) {
@@ -234,7 +242,7 @@ export const vatEntries = readOnce((): readonly Readonly<VatEntry>[] => {
       const { purpose, out, inn, taken, paid } = undoes;
       Object.assign(found, { purpose, out: -out, inn: -inn, taken: { out: -taken.out, inn: -taken.inn }, paid: -paid });
     } else {
-      found.purpose = purposeOf(entry, accounts, since, isPart);
+      found.purpose = purposeOf(entry, accounts, settles, isPart);
       Object.assign(found, amountsOf(entry, found.purpose, accounts));
     }
     byId.set(id, found);
