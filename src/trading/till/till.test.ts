@@ -77,7 +77,10 @@ describe('a sale', () => {
       { item: 'PIPE', qty: 4, cost: 4, lot: 'NEW', exp: '2099-01-01' },
     ];
     postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines });
-    expect(refusal(() => sell({ cart: [line('PIPE', 5)] }))).toBe('Not enough stock: Pipe (available 4)');
+    for (const neg of [false, true]) {
+      keep(S.settings).pos = { neg };
+      expect(refusal(() => sell({ cart: [line('PIPE', 5)] }))).toBe('Not enough stock: Pipe (available 4)');
+    }
     expect(stockDoc(sell({ cart: [line('PIPE', 4)] }).dn)?.lines).toMatchObject([{ lot: 'NEW', qty: 4 }]);
   });
 

@@ -39,12 +39,13 @@ function stockOf(cart: readonly CartLine[]): StockDocLine[] {
 export const unsellable = (id: string, warehouse: string): number =>
   item(id)?.track === 'lot' ? expiredQty(id, warehouse, todayISO()) : 0;
 
-/** What leaves the warehouse at once: all goods, unless the till sells more than is in stock. */
+/** What leaves the warehouse at once: all goods, unless the till sells more than is in stock. It doesn't while some have expired. */
 function inStock(goods: readonly StockDocLine[], warehouse: string): StockDocLine[] {
   return goods.flatMap((line) => {
-    const available = r4(itemQty(line.item, warehouse) - unsellable(line.item, warehouse));
+    const expired = unsellable(line.item, warehouse);
+    const available = r4(itemQty(line.item, warehouse) - expired);
     if (line.qty <= available + SAME_QTY) return [line];
-    if (PS().neg) return available > 0 ? [{ ...line, qty: available }] : [];
+    if (PS().neg && !expired) return available > 0 ? [{ ...line, qty: available }] : [];
     const name = nm(item(line.item));
     return fail(
       `الكمية غير متوفرة: ${name} (المتاح ${fmtQ(available)})`,
