@@ -7,6 +7,7 @@ import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { openCompany, TODAY } from '../testing/testing.ts';
 import { addMove, cancelStockDoc, expectedLines, itemQty, itemValue, outValue, postStockDoc, type StockInput } from './stock.ts';
+import { costOfReturn } from './units.ts';
 
 beforeEach(() => {
   openCompany();
@@ -86,4 +87,14 @@ test('an approval is asked for what each line takes after those before it', () =
   const line = { item: 'PIPE', qty: 1 };
   const note: StockInput = { kind: 'dn', date: '2026-07-01', wh: 'WH-01', lines: [line, line] };
   expect(expectedLines(note).map(({ value }) => value)).toEqual([5, 7]);
+});
+
+test('goods whose bill charges nothing come back at no cost', () => {
+  const move = { date: TODAY, item: 'PIPE', wh: 'WH-01' };
+  const moves = [
+    { ...move, id: '1', doc: 'grn', qty: 7, value: 23.31 },
+    { ...move, id: '2', doc: 'dn', qty: -3, value: -9.99 },
+    { ...move, id: '3', doc: 'bill', qty: 0, value: -13.32, sold: -9.99, receipt: 'grn' },
+  ];
+  expect(costOfReturn(moves, 'avg', 'dn', 1)).toBe(0);
 });

@@ -384,12 +384,13 @@ export class Units {
 
   /**
    * At which cost each unit of a delivery comes back: what it cost then, with the import costs that were allocated since. It isn't
-   * rounded, so that the last units take the rest. Undefined when not so many are away.
+   * rounded, so that the last units take the rest. Goods that a bill charges at 0.00 never cost less than nothing. Undefined when not
+   * so many are away.
    */
   costOfReturn(delivery: string, qty: number): number | undefined {
     const issued = this.#issued.get(delivery);
     if (!issued || qty - issued.qty > SAME_QTY) return undefined;
-    return (issued.value + costsSince(issued.parts)) / issued.qty;
+    return Math.max(0, (issued.value + costsSince(issued.parts)) / issued.qty);
   }
 
   /** What all units in stock cost. */
