@@ -103,8 +103,8 @@ export function posReceipt(id: string): void {
   });
 }
 
-function dayFigures({ n, net, vat, cash, card, ret }: DayReport): Html {
-  return tally(
+const dayFigures = ({ all, n, net, vat, cash, card, ret }: DayReport): Html => html`
+  ${tally(
     [L('نقداً', 'Cash'), fmt(cash)],
     [
       [L('بطاقات', 'Cards'), M(card)],
@@ -113,8 +113,19 @@ function dayFigures({ n, net, vat, cash, card, ret }: DayReport): Html {
       ret > 0 && [L('مرتجعات', 'Returns'), M(-ret)],
       [L('عدد الفواتير', 'Invoices'), html`<span class="num">${n}</span>`],
     ],
-  );
-}
+  )}
+  ${
+    !all &&
+    html`
+      <p class="hint">
+        ${L(
+          'ما رُدّ من مبيعات أيام سابقة يُخصم في تقرير الكاشير الذي باعها.',
+          'Money given back for sales of earlier days is deducted in the report of the cashier who made them.',
+        )}
+      </p>
+    `
+  }
+`;
 
 function computeDay(): DayReport {
   const report = dayReport(UI.posZ || todayISO(), UI.posZall ? undefined : (CURU?.username ?? ''));
