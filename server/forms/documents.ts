@@ -81,6 +81,7 @@ const line = {
   proj: maybe.text,
   cc: maybe.text,
   item: maybe.text,
+  from: maybe.text,
 };
 
 const document = {

@@ -64,7 +64,7 @@ import { approveRequest, gate, postRequested } from '../../src/tenancy/approvals
 import { type ApprovalRequest, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
 import type { ApprovalRule } from '../../src/tenancy/roles.rules.ts';
 import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rules.ts';
-import { ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
+import { allocateBilled, ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import type { Order } from '../../src/trading/orders/orders.rules.ts';
 import { linkOrder, saveOrder } from '../../src/trading/orders/orders.ts';
 import type { StockCount } from '../../src/warehouse/counts/counts.rules.ts';
@@ -177,6 +177,13 @@ function rewrite<D extends Voucher | Bill>(document: D, change: Partial<D>): voi
 function receive(change: (d: StockDoc, move: StockMove) => void): void {
   const d = postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 1, cost: 50 }] });
   change(d, S.moves.at(-1) as StockMove);
+}
+/** Bills a machine that came in for 60,000 at 1, and gives it this cost. */
+function billCheaply(): void {
+  const goods = { item: 'FRAME', qty: 1 };
+  const { id: grn } = postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ ...goods, cost: 60_000 }] });
+  const line = { ...goods, desc: 'x', price: 1, tax: 'Z', acc: openBooks.role('grni') ?? '' };
+  allocateBilled(approveBill(saveBill({ ct: 'sup', date, grn, lines: [line] }).id));
 }
 /** Receives a pipe in a month that is locked. */
 const receiveEarlier = () =>
@@ -688,6 +695,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', '50,000 from the bank to the cash box, as a receipt', () => receipt(50_000, { ct: '', method: '1101', counterAcc: '1102' }), UNAPPROVED],
   ['accountant', 'a car for 50,000 from the bank', () => buyCar(50_000), PAYS],
   ['accountant', 'a bill of 60,000', () => approveBill(bill(60_000).id), UNAPPROVED],
+  ['accountant', 'a bill of 1 for goods that came in for 60,000', billCheaply, UNAPPROVED],
   ['accountant', 'an invoice of 200,000', () => issueSale(invoice(200_000).id), UNAPPROVED],
   ['accountant', 'a credit note', () => issueSale(saveSale(newCreditNoteFrom(S.sales[0]?.id ?? '')).id), UNAPPROVED],
   ['accountant', 'a journal entry', () => postDraft(journal('5202', '1102', 100).id), UNAPPROVED],

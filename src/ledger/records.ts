@@ -409,6 +409,8 @@ export interface CreditedPart {
 
 export interface SaleLine extends KeptRate, CreditedPart {
   item?: string;
+  /** The delivery from which it was loaded. */
+  from?: string;
   desc: string;
   descEn?: string;
   qty: number;
@@ -474,6 +476,8 @@ export interface BillLine extends KeptRate {
   life?: number;
   /** The item that was ordered. A goods receipt brings it into stock, not the bill. */
   item?: string;
+  /** The goods receipt from which it was loaded. */
+  from?: string;
   /** The ids of the assets that the line has added to the register. */
   assets?: string[];
 }

@@ -14,8 +14,9 @@ const billedBy = (id: string | undefined) =>
 /** Keeps the invoice of a membership from being deleted, and with its member; tells approvers that the membership is cancelled. */
 export function install(): void {
   BILLED.add('club', ({ id }) => billedBy(id)?.no);
-  REQUEST_NOTES.add('club', ({ type, ref }) => {
-    const cancelled = type === 'sale' && S.clubSubs.find(({ sale, status }) => sale === ref && status === 'cancelled');
+  REQUEST_NOTES.add('club', ({ type, ref, status: state }) => {
+    const cancelled =
+      type === 'sale' && state === 'pending' && S.clubSubs.find(({ sale, status }) => sale === ref && status === 'cancelled');
     if (!cancelled) return undefined;
     const { no } = cancelled;
     return html`

@@ -234,7 +234,7 @@ function postingPart(request: ApprovalRequest): Html | false {
   }
 }
 
-/** What has changed since a request was filed, for those who decide it. */
+/** What approvers should know besides the entry. */
 export const REQUEST_NOTES = slot<[request: Readonly<ApprovalRequest>], Html>();
 
 function requestView(id: string): void {
@@ -276,7 +276,7 @@ function requestView(id: string): void {
       </div>
       ${summary && html`<p>${summary}</p>`}
       ${replaced && html`<p class="warn">${replaced}</p>`}
-      ${pending && REQUEST_NOTES(asked)}
+      ${REQUEST_NOTES(asked)}
       ${postingPart(asked)}
       ${decides && fld(L('ملاحظة (مطلوبة عند الرفض)', 'Note (required to reject)'), area('ap_note'))}
       ${

@@ -1,15 +1,19 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { VIEW_PANELS } from '../../documents/places.ts';
 import { S, setCURU } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { approveBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
-import { role, stockDoc } from '../../ledger/lookups.ts';
-import type { BillLine } from '../../ledger/records.ts';
+import { openBooks, role, stockDoc } from '../../ledger/lookups.ts';
+import type { Bill, BillLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { inTransit, priceDifferences, unreceivedBills } from '../../ledger/stock/awaited-goods.ts';
 import { lastCost } from '../../ledger/stock/last-cost.ts';
 import { cancelStockDoc, itemValue, postStockDoc } from '../../ledger/stock/stock.ts';
 import { reconcile } from '../../ledger/testing/reconcile.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
+import { REQUEST_NOTES } from '../../tenancy/approvals/approvals-screen.ts';
+import { ruleFor } from '../../tenancy/approvals/needed-approval.rules.ts';
+import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { install } from './billed-prices.ts';
 
@@ -108,6 +112,34 @@ test('without the right to post stock, the difference waits, also that of a bill
   expect(figures()).toEqual([270, 20, 180, 0]);
   expect(S.landed.map(({ total }) => total)).toEqual([400, -50]);
   voidBill(id);
+});
+
+test.each<[what: string, lines: () => BillLine[], isCovered: boolean]>([
+  ['all goods at a lower price', () => [line('PIPE', 50, 1), line('BOLT', 10, 2)], true],
+  ['some pieces at a lower price', () => [line('PIPE', 49, 1), line('BOLT', 10, 2)], false],
+  ['one of the items', () => [line('PIPE', 50, 1)], false],
+])('a rule from what the receipt cost and a bill for %s', (_, lines, isCovered) => {
+  const rules = [{ type: 'bill' as const, enabled: true, min: 120, roles: [] }];
+  // Lines from several receipts name them.
+  for (const grn of [receipt, '']) {
+    const draft = saveBill({ ct: 'sup', date, grn, lines: lines().map((loaded) => ({ ...loaded, from: receipt })) });
+    expect(!!ruleFor('bills', draft, openBooks, rules)).toBe(isCovered);
+  }
+});
+
+test('a bill and its request say that it lowers the cost of its goods, before and after its approval', () => {
+  const lines = [line('PIPE', 50, 1), line('BOLT', 10, 3)];
+  const { id } = saveBill({ ct: 'sup', date, grn: receipt, lines });
+  const notes = (): string[] => {
+    const request = { type: 'bill', ref: id } as ApprovalRequest;
+    return [VIEW_PANELS('bill', S.bills.at(-1) as Bill), REQUEST_NOTES(request)].map(String);
+  };
+  const said = expect.stringMatching(/lowers the cost of its received goods by .*40\.00/s);
+  expect(notes()).toEqual([said, said]);
+  approveBill(id);
+  expect(notes()).toEqual([said, said]);
+  voidBill(id);
+  expect(notes()).toEqual(['', '']);
 });
 
 test('the price of a bill leaves with its receipt', () => {

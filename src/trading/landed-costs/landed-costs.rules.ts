@@ -1,17 +1,18 @@
-import { addSum, type Books, joined } from '../../ledger/books.ts';
+import { addSum, type Books, joined, type Sums } from '../../ledger/books.ts';
 import { r2, SAME_QTY, sum, sumQty } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { gather, side } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { documentOf } from '../../ledger/posting/reversal.ts';
-import type { Account, Bill, BillLine, LineInput, StockDoc } from '../../ledger/records.ts';
+import type { Account, Bill, BillLine, LineInput, StockDocLine } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { isLineAccount } from '../../ledger/rules/offers.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 import type { Units } from '../../ledger/stock/units.ts';
 import { NOT_NEGATIVE } from '../../ledger/values.ts';
+import { LOWERED_COSTS } from '../../tenancy/approvals/needed-approval.rules.ts';
 
 /**
  * Landed costs: freight, customs duty and other costs of imported goods, spread over goods receipts. What a bill charges for goods
@@ -113,28 +114,37 @@ addSum('billed differences', {
 });
 
 /** The lines of a bill for received goods. Those of earlier releases name no items, but stand in the order of the receipt. */
-function goodsOn({ lines }: Readonly<Bill>, receipt: Readonly<StockDoc>, books: Books): readonly Readonly<BillLine>[] {
+function goodsOn({ lines }: Readonly<Bill>, received: readonly StockDocLine[], books: Books): readonly Readonly<BillLine>[] {
   const goods = lines.filter(({ asset, acc }) => !asset && acc === books.role('grni'));
-  if (goods.length !== receipt.lines.length || goods.some(({ item }) => item)) return goods;
-  return goods.map((line, at) => ({ ...line, item: receipt.lines[at]?.item ?? '' }));
+  if (goods.length !== received.length || goods.some(({ item }) => item)) return goods;
+  return goods.map((line, at) => ({ ...line, item: received[at]?.item ?? '' }));
 }
 
 /**
- * By how much a bill changes what the goods of its receipt have cost, by item. Other quantities than received are no other price: the
- * difference then waits on the account. So it does for items that the bill doesn't name.
+ * By how much a bill charges more than its received goods have cost, by item. Other quantities than received are no other price: the
+ * difference then waits on the account. So it does for items that the bill doesn't name. `before` is the books without the bill.
  */
-export function billedDifferences(bill: Readonly<Bill>, receipt: Readonly<StockDoc>, books: Books): Map<string, number> {
-  const goods = goodsOn(bill, receipt, books);
+export function billedDifferences(bill: Readonly<Bill>, books: Books, before: Sums = books): Map<string, number> {
+  // Lines can be loaded from several receipts.
+  const ids = new Set(bill.grn ? [bill.grn] : bill.lines.flatMap(({ from }) => from ?? []));
+  const receipts = [...ids].flatMap((id) => books.find('stockDocs', id) ?? []);
+  const lines = receipts.flatMap((receipt) => receipt.lines);
+  const goods = goodsOn(bill, lines, books);
   const differences = new Map<string, number>();
-  for (const item of new Set(receipt.lines.map((line) => line.item))) {
-    const received = receipt.lines.filter((line) => line.item === item);
+  for (const item of new Set(lines.map((line) => line.item))) {
+    const received = lines.filter((line) => line.item === item);
     const billed = goods.filter((line) => line.item === item);
     if (Math.abs(sumQty(billed) - sumQty(received)) > SAME_QTY) continue;
-    const known = sum(received, ({ value }) => value) + books.sum('billed differences', joined(receipt.id, item));
-    differences.set(item, r2(sum(billed, (line) => lineCalc(line).net) - known));
+    const earlier = sum(receipts, ({ id }) => before.sum('billed differences', joined(id, item)));
+    differences.set(item, r2(sum(billed, (line) => lineCalc(line).net) - sum(received, ({ value }) => value) - earlier));
   }
   return differences;
 }
+
+/** By how much a bill charges less than its received goods have cost. */
+export const loweredCost = (bill: Readonly<Bill>, books: Books, before?: Sums): number =>
+  -sum([...billedDifferences(bill, books, before).values()]);
+LOWERED_COSTS.push(loweredCost);
 
 COLLECTIONS.push({
   name: 'landed',
@@ -197,7 +207,7 @@ addBookRule('billed difference', {
     const [bill, receipt] = [books.find('bills', record.bill), books.find('stockDocs', grns[0] ?? '')];
     const isOfBill = bill?.status === 'approved' && bill.grn === receipt?.id && grns.length === 1;
     const isFromWaiting = costs.every(({ acc }) => acc === books.role('grni'));
-    const left = isOfBill && receipt ? billedDifferences(bill, receipt, books) : new Map<string, number>();
+    const left = isOfBill && receipt ? billedDifferences(bill, books) : new Map<string, number>();
     if (isFromWaiting && lines.every(({ item, share }) => !(left.get(item) ?? share))) return undefined;
     return {
       ar: `فرق السعر ${no} لا يطابق فاتورة المورد وسند استلامها`,

@@ -158,7 +158,7 @@ export function allocateBilled(bill: Readonly<Bill>): void {
   if (!receipt) return;
   const received = receivedWith([receipt]);
   const shares = received.map(() => 0);
-  for (const [item, difference] of billedDifferences(bill, receipt, openBooks)) {
+  for (const [item, difference] of billedDifferences(bill, openBooks)) {
     const own = [...received.keys()].filter((n) => received[n]?.item === item);
     const parts = spread(
       difference,
