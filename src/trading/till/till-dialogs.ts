@@ -103,8 +103,8 @@ export function posReceipt(id: string): void {
   });
 }
 
-const dayFigures = ({ all, n, net, vat, cash, card, ret }: DayReport): Html => html`
-  ${tally(
+function dayFigures({ n, net, vat, cash, card, ret }: DayReport): Html {
+  return tally(
     [L('نقداً', 'Cash'), fmt(cash)],
     [
       [L('بطاقات', 'Cards'), M(card)],
@@ -113,17 +113,20 @@ const dayFigures = ({ all, n, net, vat, cash, card, ret }: DayReport): Html => h
       ret > 0 && [L('مرتجعات', 'Returns'), M(-ret)],
       [L('عدد الفواتير', 'Invoices'), html`<span class="num">${n}</span>`],
     ],
+  );
+}
+
+const dayHint = ({ all }: DayReport): Html => html`
+  ${L(
+    'طابق النقدية في الدرج مع رقم «نقداً» قبل تسليم الوردية.',
+    'Match the cash in the drawer to the Cash figure before handing over the shift.',
   )}
   ${
     !all &&
-    html`
-      <p class="hint">
-        ${L(
-          'ما رُدّ من مبيعات أيام سابقة يُخصم في تقرير الكاشير الذي باعها.',
-          'Money given back for sales of earlier days is deducted in the report of the cashier who made them.',
-        )}
-      </p>
-    `
+    L(
+      ' ما رُدّ من مبيعات أيام سابقة يُخصم في تقرير الكاشير الذي باعها.',
+      ' Money given back for sales of earlier days is deducted in the report of the cashier who made them.',
+    )
   }
 `;
 
@@ -156,12 +159,7 @@ export function showDay(): void {
         )}
       </div>
       <div id="poszfigures">${dayFigures(report)}</div>
-      <p class="hint">
-        ${L(
-          'طابق النقدية في الدرج مع رقم «نقداً» قبل تسليم الوردية.',
-          'Match the cash in the drawer to the Cash figure before handing over the shift.',
-        )}
-      </p>
+      <p class="hint" id="poszhint">${dayHint(report)}</p>
     `,
     foot: html`
       <button class="btn primary" data-a="poszprint">${ico('print', 17)}${L('طباعة', 'Print')}</button>
@@ -177,6 +175,7 @@ export function dayChosen(): void {
   const report = computeDay();
   redraw('ovt', html`${dayTitle(report.d0)}`);
   redraw('poszfigures', dayFigures(report));
+  redraw('poszhint', dayHint(report));
 }
 
 export function printDay(): Promise<void> | undefined {
