@@ -5,7 +5,7 @@ import { addDays, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { saveBill } from '../../ledger/documents/bills.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import type { VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { deletePayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { OPENING } from '../../ledger/posting/imported-balances.ts';
 import { normLines, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalLine, StockKind } from '../../ledger/records.ts';
@@ -100,10 +100,14 @@ describe('the gate', () => {
     const payment: VoucherInput = { kind: 'pay', date: TODAY, method: '1102', counterAcc: '5202', amount: 60_000 };
     const waiting = file('accountant', 'vouchers', payment);
     draft(5);
-    const before = addDays(TODAY, -1);
-    expect(refusal(() => lockThrough(TODAY))).toContain(`: Sales invoice of ${TODAY}, Payment voucher APR-00001. Post`);
+    const { id, date } = preparePayroll(ymAdd(ymOf(TODAY), -1));
+    const before = addDays(date, -1);
+    expect(refusal(() => lockThrough(TODAY))).toContain(
+      `: Sales invoice of ${TODAY}, Payroll run of ${date}, Payment voucher APR-00001. Post`,
+    );
     expect(unpostedThrough(before)).toEqual([]);
     deleteSale(S.sales[0]?.id ?? '');
+    deletePayroll(id);
     as('cfo');
     rejectRequest(waiting.id, 'x');
     lockThrough(TODAY);

@@ -28,6 +28,7 @@ export function unpostedThrough(date: string): Required<Named>[] {
     ...S.entries.filter(isDue).map((draft) => named('jv', draft.no, draft.date)),
     ...S.sales.filter(isDue).map((draft) => named(draft.kind === 'cn' ? 'cn' : 'sale', draft.no, draft.date)),
     ...S.bills.filter(isDue).map((draft) => named('bill', draft.no, draft.date)),
+    ...S.payrolls.filter(isDue).map((draft) => named('payroll', draft.no, draft.date)),
     ...requestsThrough(date).map(({ type, no }) => named(type, no)),
   ];
 }
