@@ -391,6 +391,13 @@ Printed by admin,,,Page 1 of 1`,
     ['60'],
   ],
   [
+    'fixed assets with a useful life beside the rate of another method',
+    'assets',
+    ['life'],
+    'Asset,Category,Purchase date,Cost,Dep. %,Useful life in years\nVan,Cars,01/02/2024,900,40,5',
+    ['60'],
+  ],
+  [
     'fixed assets with a yearly rate beside their net value',
     'assets',
     ['life'],
@@ -922,10 +929,13 @@ test('an asset that was registered with its day turned round is not registered t
   expect([outcomes(file('2024-07-05')), outcomes(file('2024-07-05', '2024-05-07'))]).toEqual([[exists], ['', exists]]);
 });
 
-test.each(['النسبة %', '% الإهلاك', 'نسبة الاهلاك%', 'النسبة'])('a register has the yearly rates below "%s"', (title) => {
-  const file = `الأصل,الفئة,تاريخ الشراء,التكلفة,${title},مجمع الإهلاك\nشاحنة,سيارات,01/02/2024,900,10,100`;
-  expect(outcomes(pendingImport('assets', '', [sheet('', file)], 0, TODAY), 'life')).toEqual(['120']);
-});
+test.each(['النسبة %', '% الإهلاك', 'نسبة الاهلاك%', 'النسبة', 'Dep. %', 'Dep. Rate'])(
+  'a register has the yearly rates below "%s"',
+  (title) => {
+    const file = `الأصل,الفئة,تاريخ الشراء,التكلفة,${title},مجمع الإهلاك\nشاحنة,سيارات,01/02/2024,900,10,100`;
+    expect(outcomes(pendingImport('assets', '', [sheet('', file)], 0, TODAY), 'life')).toEqual(['120']);
+  },
+);
 
 test('land stays as it is, whether a register has no rate for it or 0', () => {
   const file = `Accumulated depreciation,Depreciation rate %,,Cost,Purchase date,Asset

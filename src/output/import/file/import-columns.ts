@@ -101,6 +101,8 @@ const SHORTENED: readonly (readonly [RegExp, string])[] = [
   [/\ba\/c\b|\bacct\b/i, 'account'],
   [/\bacc(?:um\w*)?\.? ?dep\w*/i, 'accumulated depreciation'],
   [/\bdep(?:n|r|rn)\b/i, 'depreciation'],
+  // With a further word, a title counts for less than "Useful life" beside it.
+  [/\bdep\.? ?(?=%|rate\b)/i, 'yearly depreciation '],
 ];
 
 /** Words that are written together or shortened: "InvoiceNumber", "VATNumber", "Doc date". */
