@@ -1,12 +1,13 @@
 import { type Html, html } from '../kernel/html.ts';
 import { P, S } from '../kernel/state.ts';
-import { daysText, L, nm } from '../kernel/texts.ts';
+import { daysText, L, ltr, nm } from '../kernel/texts.ts';
 import { localTerms } from '../ledger/countries.ts';
 import { addDays, daysBetween, todayISO, ymOf } from '../ledger/dates.ts';
 import { employee } from '../ledger/lookups.ts';
 import type { Employee, HrSettings } from '../ledger/records.ts';
 import { isNamed } from '../ledger/rules/references.ts';
 import { pill } from '../shell/cells.ts';
+import { askWith } from '../shell/dialog.ts';
 import { fld, inp, type Option } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
 import { choices } from '../shell/options.ts';
@@ -104,6 +105,24 @@ export function fromField(id: string, former: readonly Former<object>[] = []): H
     ? html` (${L('آخر تغيير من', 'latest change from')} <span class="num">${addDays(latest, 1)}</span>)`
     : !hasAttendance(S) && L(' (فارغ: منذ البداية)', ' (empty: all along)');
   return fld(html`${L('تسري الساعات المعدّلة من', 'Changed hours apply from')}${since}`, inp(id, '', { type: 'date' }));
+}
+
+/** Asks before changed hours replace later changes. The question has a button that does the same as the given one. */
+export function mayReplace(button: HTMLElement, days: readonly string[] = [], place?: string): boolean {
+  const { a, k, id, days: agreed } = button.dataset;
+  if (!days.length || agreed === days.join()) return true;
+  askWith(
+    html`
+      <span>
+        ${L(`يحل محل ما يسري من ${days.map(ltr).join('، ')}. حفظ؟`, `Replaces what applies from ${days.join(', ')}. Save?`)}
+      </span>
+      <button class="btn sm danger" data-a="${a}" data-k="${k}" data-id="${id}" data-days="${days.join()}">
+        ${L('نعم، احفظ', 'Yes, save')}
+      </button>
+    `,
+    place,
+  );
+  return false;
 }
 
 /** The button that deletes a record. It is missing while other records refer to this one. */

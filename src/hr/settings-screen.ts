@@ -13,10 +13,10 @@ import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { hasAttendance } from './attendance/attendance.rules.ts';
 import { noShifts, shiftTable } from './attendance/shifts.ts';
 import { noSites, siteTable } from './attendance/work-sites.ts';
-import { fromField, HS } from './module-kit.ts';
+import { fromField, HS, mayReplace } from './module-kit.ts';
 import { checkedSettings } from './settings.rules.ts';
 import { dayBoxes, tickedDays } from './weekdays.ts';
-import { formerAfter, standardHours } from './working-hours.rules.ts';
+import { formerAfter, replacedDays, standardHours } from './working-hours.rules.ts';
 
 /** The HR settings: working time, leave, shifts, clock-in sites. */
 
@@ -57,6 +57,7 @@ const workingTime = (set: Settings): Html =>
           )}
         </div>
       </div>
+      <div id="hs_ask"></div>
       ${
         CC() === 'SA' &&
         hint(
@@ -211,6 +212,10 @@ export function saveSettings(entered: EnteredSettings, from: string): void {
 export function install(): void {
   VIEWS.add({ hrset: settingsView });
   ACT.add('hr.create', {
-    hsetsave: () => finish(() => saveSettings(entered(), v('hs_from')), L('تم حفظ إعدادات الموارد البشرية', 'HR settings saved')),
+    hsetsave(button) {
+      const replaced = replacedDays(HS().formerHours, [standardHours(HS()), standardHours(entered())], v('hs_from'));
+      if (mayReplace(button, replaced, 'hs_ask'))
+        finish(() => saveSettings(entered(), v('hs_from')), L('تم حفظ إعدادات الموارد البشرية', 'HR settings saved'));
+    },
   });
 }

@@ -25,6 +25,17 @@ export const standardHours = ({ start, end, hours, grace, weekend }: StandardHou
   weekend: weekend?.toSorted() ?? DEF.weekend,
 });
 
+/** The first days of the later changes that a change from a day replaces by other hours. */
+export function replacedDays<T extends object>(
+  former: readonly Former<T>[] | undefined,
+  [stored, entered]: readonly [stored: T, entered: T],
+  from: string,
+): string[] {
+  const isOther = (hours: T): boolean => JSON.stringify({ ...hours, ...entered }) !== JSON.stringify(hours);
+  if (!former || !isDate(from)) return [];
+  return former.flatMap(({ to }, at) => (from <= to && isOther(former[at + 1] ?? stored) ? addDays(to, 1) : []));
+}
+
 /**
  * What held before, after a change from `stored` to `entered` that applies from a day. The day alone moves the latest change. While
  * no attendance `isRecorded`, it may be empty: then the change has applied all along.

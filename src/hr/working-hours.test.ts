@@ -11,6 +11,7 @@ import './employees/employee-form.ts';
 import { payAdj } from './pay/pay.rules.ts';
 import type { Shift } from './records.rules.ts';
 import { saveSettings } from './settings-screen.ts';
+import { replacedDays, standardHours } from './working-hours.rules.ts';
 
 const EVENING: Omit<Shift, 'id'> = { ar: 'مسائية', en: '', start: '15:00', end: '23:00', days: [0, 1, 2, 3, 4] };
 
@@ -103,6 +104,24 @@ test.each<[what: string, late: string, changes: () => void]>([
   recordJune();
   change();
   expect(lateness()).toBe(late);
+});
+
+test.each<[start: string, from: string, replaced: string[]]>([
+  ['07:30', '2026-06-03', ['2026-06-10', '2026-06-21']],
+  // A correction for the same day, or one for later.
+  ['07:30', '2026-06-21', []],
+  ['07:30', '2026-06-10', ['2026-06-21']],
+  ['07:30', '', []],
+  // The same hours, and the day alone.
+  ['09:00', '2026-06-03', ['2026-06-21']],
+  ['09:30', '2026-06-03', ['2026-06-10']],
+  ['09:30', '2026-06-17', []],
+])('hours from %s, entered for %j, replace the later changes of %j', (start, from, replaced) => {
+  recordJune();
+  saveHours({ start: '09:00' }, '2026-06-10');
+  saveHours({ start: '09:30' }, '2026-06-21');
+  const hours = [standardHours(set(S)), standardHours({ ...set(S), start })] as const;
+  expect(replacedDays(S.hrSet?.formerHours, hours, from)).toEqual(replaced);
 });
 
 test('changed hours need a day once attendance is recorded', () => {

@@ -5,17 +5,17 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { isNamed } from '../../ledger/rules/references.ts';
-import { openModal } from '../../shell/dialog.ts';
+import { askPlace, openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, ticked, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { ofRecord } from '../../tenancy/rights.ts';
-import { activeEmps, deleteButton, fromField, HS } from '../module-kit.ts';
+import { activeEmps, deleteButton, fromField, HS, mayReplace } from '../module-kit.ts';
 import type { Shift, ShiftHours } from '../records.rules.ts';
 import { DAYN, dayBoxes, tickedDays } from '../weekdays.ts';
-import { formerAfter } from '../working-hours.rules.ts';
+import { formerAfter, replacedDays } from '../working-hours.rules.ts';
 import { hasAttendance } from './attendance.rules.ts';
 
 /** The shifts of a company. */
@@ -102,6 +102,7 @@ function shiftForm(id: string): void {
         ${chk('sh_active', shift.active !== false, L('نشط', 'Active'))}
         ${stored && fromField('sh_from', stored.formerHours)}
       </div>
+      ${askPlace}
     `,
     foot: xFoot('hshiftsave', stored?.id, stored && deleteButton('hshiftdel', 'shifts', stored.id)),
   });
@@ -124,7 +125,12 @@ const entered = (): Omit<Shift, 'id'> => ({
 export function install(): void {
   ACT.add(ofRecord.hr, { hshift: (element) => shiftForm(idOf(element)) });
   ACT.add('hr.create', {
-    hshiftsave: (button) => finish(() => saveShift(idOf(button), entered(), v('sh_from')), L('تم حفظ الوردية', 'Shift saved')),
+    hshiftsave(button) {
+      const shift = shiftOf(idOf(button));
+      const replaced = shift && replacedDays(shift.formerHours, [hoursOf(shift), hoursOf(entered())], v('sh_from'));
+      if (mayReplace(button, replaced))
+        finish(() => saveShift(idOf(button), entered(), v('sh_from')), L('تم حفظ الوردية', 'Shift saved'));
+    },
   });
   ACT.add('hr.cancel', { hshiftdel: (button) => finish(() => deleteShift(idOf(button))) });
 }

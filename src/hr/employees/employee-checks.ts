@@ -1,11 +1,18 @@
 import { fail, ltr } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
+import { v } from '../../shell/fields.ts';
 import { MASTER } from '../../shell/master-data/master.ts';
+import { ACT, idOf } from '../../shell/registries.ts';
 import './employee-form.ts';
 import { GV } from '../compliance/government-checks.ts';
+import { mayReplace } from '../module-kit.ts';
+import { replacedDays } from '../working-hours.rules.ts';
 
-/** The employee form refuses numbers with a wrong check digit, and the identity number of somebody else. */
+/**
+ * The employee form refuses numbers with a wrong check digit, and the identity number of somebody else. It asks before another
+ * shift replaces later ones.
+ */
 export function install(): void {
   MASTER.employee.validate.wrap('check digits', (earlier) => (entered, id) => {
     earlier(entered, id);
@@ -29,5 +36,10 @@ export function install(): void {
         'Invalid IBAN: 24 characters starting with SA with a valid checksum',
       );
     fail('الآيبان غير صحيح (رقم التحقق لا يطابق)', 'IBAN checksum is wrong');
+  });
+  ACT.wrap('msave', 'later shifts', (earlier) => (button, event) => {
+    const person = employee(idOf(button));
+    const shifts = [{ shift: person?.shift || null }, { shift: v('f_shift') || null }] as const;
+    if (mayReplace(button, replacedDays(person?.formerShifts, shifts, v('f_shiftFrom')))) earlier(button, event);
   });
 }
