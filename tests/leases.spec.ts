@@ -49,6 +49,16 @@ test('a lease is entered, activated and posted; the months are marked on its car
   await button(page, 'Open lease').click();
   await button(page, 'All leases').click();
   await expect(page.locator('.kpi', { hasText: 'Months not posted' })).toContainText('All posted');
+
+  await page.goto('/local.html#journal');
+  await page.getByRole('row', { name: 'Lease commencement' }).click();
+  await button(page, 'Reverse entry').click();
+  await expect(page.getByText('This ends the lease')).toBeVisible();
+  await button(page, 'Open lease').click();
+  await button(page, 'End lease').click();
+  await expect(page.getByText('No more months will be posted for this lease')).toBeVisible();
+  await button(page, 'Yes, end it').click();
+  await expect(page.getByText('The lease is over')).toBeVisible();
 });
 
 test('a prepaid expense is charged month by month, and an accrual is reversed', async ({ page }) => {

@@ -8,6 +8,8 @@ export interface EntrySourceInfo {
   en: string;
   open?: readonly [action: string, ar: string, en: string];
   find?: (id: string) => unknown;
+  /** What else reversing an entry does, to be said before it is reversed. */
+  reversal?: (entry: string) => string | false;
 }
 
 const DOCUMENT = ['فتح المستند', 'Open document'] as const;

@@ -109,8 +109,8 @@ export function fromField(id: string, former: readonly Former<object>[] = []): H
 
 /** Asks before changed hours replace later changes. The question has a button that does the same as the given one. */
 export function mayReplace(button: HTMLElement, days: readonly string[] = [], place?: string): boolean {
-  const { a, k, id, days: agreed } = button.dataset;
-  if (!days.length || agreed === days.join()) return true;
+  if (!days.length || button.dataset['days'] === days.join()) return true;
+  const { a, k, id } = button.dataset;
   askWith(
     html`
       <span>

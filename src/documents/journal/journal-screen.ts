@@ -9,6 +9,7 @@ import { fld, inp, v } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { againHint } from '../cancel-date.ts';
+import { SRC } from '../entry-source.ts';
 import { toOpen } from '../places.ts';
 import { answerOf, askClosedYear, markClosing } from './closing-mark.ts';
 import { enterOpening, enterTransfer, jeEditor, postEntryDraft, redrawClosing, saveEdited } from './journal-editor.ts';
@@ -22,18 +23,15 @@ function askReversalDate(reversed: Readonly<JournalEntry>): void {
   const date = cancelDate(reversed, reversed.closes ? reversed.date : undefined);
   const first = openDate(reversed.date);
   const schedule = reversed.src && sourceOf(reversed.src)?.schedules;
+  const warning =
+    SRC[schedule ?? '']?.reversal?.(reversed.id) ||
+    (schedule &&
+      L(
+        'يبقى القيد مرحّلاً في جدوله فلا يُرحّل من جديد. بعد العكس سجّل المبلغ الصحيح بقيد يومية.',
+        "Its schedule goes on counting this entry as posted and won't post it again. After the reversal, enter the correct amounts as a journal entry.",
+      ));
   askWith(html`
-    ${
-      !!schedule &&
-      html`
-        <p class="warn">
-          ${L(
-            'يبقى القيد مرحّلاً في جدوله فلا يُرحّل من جديد. بعد العكس سجّل المبلغ الصحيح بقيد يومية.',
-            "Its schedule goes on counting this entry as posted and won't post it again. After the reversal, enter the correct amounts as a journal entry.",
-          )}
-        </p>
-      `
-    }
+    ${!!warning && html`<p class="warn">${warning}</p>`}
     ${fld(L('تاريخ القيد العكسي', 'Reversal date'), inp('j_rev', date, { type: 'date' }))}
     ${first < date && html`<span>${againHint(first)}</span>`}
     <button class="btn primary" data-a="jerev" data-id="${reversed.id}">${L('ترحيل العكس', 'Post reversal')}</button>

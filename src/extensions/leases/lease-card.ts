@@ -199,7 +199,7 @@ function buttons(known: Readonly<Lease>): Html {
     ${
       isBooked(known) &&
       isRunning(known) &&
-      html`<button class="btn danger" data-a="lsend" data-id="${id}">${L('إنهاء العقد', 'End lease')}</button>`
+      html`<button class="btn danger" data-a="lsendask" data-id="${id}">${L('إنهاء العقد', 'End lease')}</button>`
     }
     ${
       !isBooked(known) &&
@@ -225,6 +225,7 @@ export function leaseCard(): ViewResult {
       ${head(known)}
       ${figures(known, position)}
       <div class="note">${noteOf(known)}</div>
+      <div id="ls_ask"></div>
       <section class="panel">
         <header class="ph"><h2>${L('الملخص السنوي', 'By year')}</h2></header>
         ${yearTable(rows, exempt)}

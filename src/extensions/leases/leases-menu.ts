@@ -1,7 +1,9 @@
 import { SRC } from '../../documents/entry-source.ts';
+import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, L } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
+import { reverseEntry } from '../../ledger/posting/posting.ts';
 import { addAlerts, type DashboardAlert } from '../../reports/dashboards/alerts.ts';
 import { IC } from '../../shell/icons.ts';
 import { xNav } from '../../shell/module-kit.ts';
@@ -11,7 +13,7 @@ import { ROUTES } from '../../shell/routes.ts';
 import { canRoute, ROUTE_PERM } from '../../tenancy/rights.ts';
 import './lease-entries.rules.ts';
 import { lastMonth, monthsDue } from './lease-schedule.rules.ts';
-import { lease } from './leases.rules.ts';
+import { isRunning, lease } from './leases.rules.ts';
 
 /** What is there of leases before their screens are opened: the menu entry, the alert, the source of their entries. */
 
@@ -47,6 +49,23 @@ export function install(): void {
   ROUTE_PERM['leasecard'] = 'gl.view';
   onDemand(['leases', 'leasecard'], screens);
   ACT.add(null, { lscard: later(screens, ({ showLease }, element: HTMLElement) => showLease(idOf(element))) });
-  SRC['lease'] = { ar: 'إيجار', en: 'Lease', open: ['lscard', 'فتح عقد الإيجار', 'Open lease'], find: lease };
+  SRC['lease'] = {
+    ar: 'إيجار',
+    en: 'Lease',
+    open: ['lscard', 'فتح عقد الإيجار', 'Open lease'],
+    find: lease,
+    reversal: (entry) =>
+      S.leases.some((known) => known.initE === entry && isRunning(known)) &&
+      L(
+        'ينتهي العقد بهذا العكس، فلا تُرحّل له أشهر أخرى. لتصحيحه اعكس أشهره المرحّلة أيضاً وأدخل عقداً جديداً.',
+        'This ends the lease: no more months are posted. To correct it, reverse its posted months as well and enter a new lease.',
+      ),
+  };
+  reverseEntry.wrap('leases', (earlier) => (id, date, memo) => {
+    const reversal = earlier(id, date, memo);
+    const ended = S.leases.find(({ initE }) => initE === id);
+    if (ended) keep(ended).status = 'ended';
+    return reversal;
+  });
   addAlerts('leases', unposted);
 }

@@ -1,8 +1,9 @@
+import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, entriesText, L } from '../../kernel/texts.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
-import { confirmed } from '../../shell/dialog.ts';
+import { askWith } from '../../shell/dialog.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { finish, guard } from '../../shell/guard.ts';
 import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
@@ -93,8 +94,20 @@ export function install(): void {
       const known = lease(idOf(button));
       if (known) postUpTo([known], button.dataset['m'] ?? lastMonth());
     },
-    lsend: (button) =>
-      confirmed(button, L('تأكيد', 'Confirm')) && finish(() => endLease(idOf(button)), L('انتهى العقد', 'Lease ended')),
+    lsendask: (button) =>
+      askWith(
+        html`
+          <span>
+            ${L(
+              'لن تُرحّل أشهر أخرى لهذا العقد، ولا يمكن التراجع عن ذلك. ما رُحّل يبقى بأرصدته. متابعة؟',
+              'No more months will be posted for this lease, and this cannot be undone. What was posted stays, with its balances. Continue?',
+            )}
+          </span>
+          <button class="btn sm danger" data-a="lsend" data-id="${idOf(button)}">${L('نعم، أنهِ العقد', 'Yes, end it')}</button>
+        `,
+        'ls_ask',
+      ),
+    lsend: (button) => finish(() => endLease(idOf(button)), L('انتهى العقد', 'Lease ended')),
     lsrunall: () => postUpTo(S.leases.filter(isRunning), lastMonth()),
   });
   ACT.add(null, { lsxls: (button) => exportSchedule(idOf(button)) });

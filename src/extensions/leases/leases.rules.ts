@@ -1,5 +1,8 @@
 import { S } from '../../kernel/state.ts';
-import { entry } from '../../ledger/lookups.ts';
+import { entriesOn } from '../../ledger/balances/journal.ts';
+import { entry, openBooks } from '../../ledger/lookups.ts';
+import { sum } from '../../ledger/money.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 
 /** Leases held as lessee. */
 
@@ -55,8 +58,25 @@ export const lsPosted = (lease: Readonly<Lease>): Readonly<Record<string, string
 /** Whether anything was posted for the lease. From then on its terms stay as they are. */
 export const isBooked = (lease: Readonly<Lease>): boolean => !!lease.initE || Object.keys(lsPosted(lease)).length > 0;
 
-/** Whether nothing more is posted for the lease: all months are, somebody has ended it, or its commencement entry was reversed. */
-export const isOver = ({ status, initE }: Readonly<Lease>): boolean => status === 'ended' || !!entry(initE)?.reversedBy;
+/**
+ * Whether the commencement entry was reversed, and the right-of-use asset isn't in the books by hand instead. Earlier releases left
+ * such a lease active, and asked for the correct amounts as a journal entry.
+ */
+function isTakenBack({ code, initE }: Readonly<Lease>): boolean {
+  if (!entry(initE)?.reversedBy) return false;
+  const account = openBooks.role('rou_asset');
+  const byHand = entriesOn([account]).filter(
+    ({ src, reversedBy, ref }) =>
+      (src?.t ?? 'manual') === 'manual' && !reversedBy && !S.leases.some((other) => other.code === ref && ref !== code),
+  );
+  // Without the reference of the lease, a credit is for the asset of another one.
+  const entered = ({ ref, lines }: Readonly<JournalEntry>): number =>
+    sum(lines, ({ acc, dr, cr }) => acc === account && (ref === code ? dr - cr : dr));
+  return sum(byHand, entered) <= 0;
+}
+
+/** Whether nothing more is posted for the lease: all months are, or it was ended, by itself or with its commencement entry. */
+export const isOver = (lease: Readonly<Lease>): boolean => lease.status === 'ended' || isTakenBack(lease);
 
 /** Whether months of the lease can be posted. */
 export const isRunning = (lease: Readonly<Lease>): boolean => !isOver(lease) && !!(lease.exempt || lease.initE);

@@ -2,16 +2,22 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { booksOf } from '../../ledger/books.ts';
-import { entry } from '../../ledger/lookups.ts';
+import { entry, role } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { originOf } from '../../ledger/posting/document-entries.ts';
 import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { cashFlow } from '../../reports/reports/cash-flow.ts';
+import { addRoute } from '../../shell/routes.ts';
 import { lsEnd, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
 import { isRunning, type Lease, lease } from './leases.rules.ts';
 import { deleteLease, endLease, type LeaseInput, leftOnAccounts, lsAccs, lsActivate, lsPostTo, saveLease } from './leases.ts';
+import { install } from './leases-menu.ts';
+
+// The menu entry of leases stands after this one.
+addRoute('gl', ['budget', '', '', '']);
+install();
 
 beforeEach(() => {
   openCompany();
@@ -261,4 +267,32 @@ test.each<[how: string, end: (id: string) => unknown, left: Record<string, numbe
   const rest = sum(clearing, ({ dr }) => dr);
   postEntry({ date: '2026-02-01', ref: 'LS-001', lines: [...clearing, { acc: '5210', dr: -rest }].map(sided) });
   expect(named()).toEqual({});
+});
+
+/** The asset of a lease as somebody enters it in the journal. */
+const enterAsset = (amount: number, ref = '') =>
+  postEntry({
+    date: '2026-01-15',
+    ref,
+    lines: [sided({ acc: role('rou_asset'), dr: amount }), sided({ acc: role('lease_liab'), dr: -amount })],
+  });
+
+test.each<[what: string, months: number, enter: () => unknown]>([
+  ['nothing', 0, () => {}],
+  ['the right amounts', 4, () => enterAsset(3950)],
+  ['the right amounts, with the reference of the lease', 4, () => enterAsset(3950, 'LS-001')],
+  ['those of another lease', 0, () => enterAsset(3950, 'LS-002')],
+  ['an entry that was reversed as well', 0, () => reverseEntry(enterAsset(3950).id)],
+  ['an entry that was cleared', 0, () => [enterAsset(3950), enterAsset(-3950, 'LS-001')]],
+  ['the right amounts, beside an earlier lease that was cleared', 4, () => [enterAsset(3950), enterAsset(-9000)]],
+  ['another lease, which begins by itself', 0, () => lsActivate(S.leases[1]?.id ?? '')],
+])('a commencement that an earlier release has reversed, and %s in its place, leaves %i months to post', (_, months, enter) => {
+  const [{ id }] = [saveLease(terms()), saveLease(terms({ code: 'LS-002' }))];
+  const { id: commencement } = lsActivate(id);
+  reverseEntry(commencement);
+  enter();
+  expect(lsPostTo(id, '2026-04').n).toBe(0);
+
+  Object.assign(lease(id) ?? {}, { status: 'active' });
+  expect(lsPostTo(id, '2026-04').n).toBe(months);
 });
