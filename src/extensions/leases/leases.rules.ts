@@ -1,8 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { entriesOn } from '../../ledger/balances/journal.ts';
 import { entry, openBooks } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
-import type { JournalEntry } from '../../ledger/records.ts';
 
 /** Leases held as lessee. */
 
@@ -59,20 +57,16 @@ export const lsPosted = (lease: Readonly<Lease>): Readonly<Record<string, string
 export const isBooked = (lease: Readonly<Lease>): boolean => !!lease.initE || Object.keys(lsPosted(lease)).length > 0;
 
 /**
- * Whether the commencement entry was reversed, and the right-of-use asset isn't in the books by hand instead. Earlier releases left
- * such a lease active, and asked for the correct amounts as a journal entry.
+ * Whether the commencement entry was reversed, and no right-of-use asset was entered by hand instead. Earlier releases left such a
+ * lease active, and asked for the correct amounts as a journal entry.
  */
-function isTakenBack({ code, initE }: Readonly<Lease>): boolean {
+function isTakenBack({ initE }: Readonly<Lease>): boolean {
   if (!entry(initE)?.reversedBy) return false;
   const account = openBooks.role('rou_asset');
-  const byHand = entriesOn([account]).filter(
-    ({ src, reversedBy, ref }) =>
-      (src?.t ?? 'manual') === 'manual' && !reversedBy && !S.leases.some((other) => other.code === ref && ref !== code),
+  return !entriesOn([account]).some(
+    ({ src, reversedBy, lines }) =>
+      (src?.t ?? 'manual') === 'manual' && !reversedBy && lines.some(({ acc, dr }) => acc === account && dr > 0),
   );
-  // Without the reference of the lease, a credit is for the asset of another one.
-  const entered = ({ ref, lines }: Readonly<JournalEntry>): number =>
-    sum(lines, ({ acc, dr, cr }) => acc === account && (ref === code ? dr - cr : dr));
-  return sum(byHand, entered) <= 0;
 }
 
 /** Whether nothing more is posted for the lease: all months are, or it was ended, by itself or with its commencement entry. */

@@ -270,21 +270,16 @@ test.each<[how: string, end: (id: string) => unknown, left: Record<string, numbe
 });
 
 /** The asset of a lease as somebody enters it in the journal. */
-const enterAsset = (amount: number, ref = '') =>
+const enterAsset = () =>
   postEntry({
     date: '2026-01-15',
-    ref,
-    lines: [sided({ acc: role('rou_asset'), dr: amount }), sided({ acc: role('lease_liab'), dr: -amount })],
+    lines: [sided({ acc: role('rou_asset'), dr: 3950 }), sided({ acc: role('lease_liab'), dr: -3950 })],
   });
 
 test.each<[what: string, months: number, enter: () => unknown]>([
   ['nothing', 0, () => {}],
-  ['the right amounts', 4, () => enterAsset(3950)],
-  ['the right amounts, with the reference of the lease', 4, () => enterAsset(3950, 'LS-001')],
-  ['those of another lease', 0, () => enterAsset(3950, 'LS-002')],
-  ['an entry that was reversed as well', 0, () => reverseEntry(enterAsset(3950).id)],
-  ['an entry that was cleared', 0, () => [enterAsset(3950), enterAsset(-3950, 'LS-001')]],
-  ['the right amounts, beside an earlier lease that was cleared', 4, () => [enterAsset(3950), enterAsset(-9000)]],
+  ['the right amounts', 4, enterAsset],
+  ['an entry that was reversed as well', 0, () => reverseEntry(enterAsset().id)],
   ['another lease, which begins by itself', 0, () => lsActivate(S.leases[1]?.id ?? '')],
 ])('a commencement that an earlier release has reversed, and %s in its place, leaves %i months to post', (_, months, enter) => {
   const [{ id }] = [saveLease(terms()), saveLease(terms({ code: 'LS-002' }))];
