@@ -45,8 +45,8 @@ export function misfits(
 /**
  * The columns that are `known`, and others that the relations tell by the cells below the titles (`contentsOf`). Where columns
  * could change places, such as what is paid and what is open of an invoice, `likeness` decides: how well the title of a column
- * fits a key. Where it doesn't, they stay unknown. A known column is corrected when the figures only fit with another one, unless
- * the known ones `areSure`.
+ * fits a key, or `-Infinity` for a column that can't be this one. Where it doesn't, they stay unknown. A known column is corrected
+ * when the figures only fit with another one, unless the known ones `areSure`.
  */
 export function relatedColumns(
   contents: readonly Content[],
@@ -73,7 +73,7 @@ export function relatedColumns(
       if (named.length && !kept && !Object.entries(way).some(isOther)) return [];
       const wrong = misfits(contents, relation, way, inMost ? rows / 2 : 1);
       const likely = keys.reduce((sum, key) => sum + likeness(key, way[key] ?? -1), 0);
-      return wrong === undefined ? [] : { way, score: 100 * kept + likely - wrong / 1000 };
+      return wrong === undefined || likely === -Infinity ? [] : { way, score: 100 * kept + likely - wrong / 1000 };
     });
     const most = Math.max(...ways.map(({ score }) => score));
     const [best, ...equal] = ways.filter(({ score }) => score === most).map(({ way }) => way);

@@ -66,6 +66,12 @@ export interface Sought {
   elsewhere?: readonly (readonly [title: RegExp, ar: string, en: string])[];
   /** What tells columns whose titles are unknown. */
   relations?: readonly Relation[];
+  /** Tells which columns can't be a key, though their title or figures say so. The user may still choose them. */
+  misleading?(
+    columns: readonly { at: number; figures: readonly number[] }[],
+    titles: readonly string[],
+    named: ColumnMap,
+  ): (key: string, at: number) => boolean;
 }
 
 /** Column positions by key. */

@@ -115,7 +115,14 @@ export function withFound(
 ): ColumnMap {
   const cols = sought.cols.filter(({ key }) => !lacking.includes(key));
   const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
-  const related = relatedColumns(contents, relations, map, (key, at) => likeness(titles[at] ?? '', key, sought), areSure);
+  const isMisleading = sought.misleading?.(contents, titles, map) ?? (() => false);
+  const related = relatedColumns(
+    contents,
+    relations,
+    areSure ? map : Object.fromEntries(Object.entries(map).filter(([key, at]) => !isMisleading(key, at))),
+    (key, at) => (isMisleading(key, at) ? -Infinity : likeness(titles[at] ?? '', key, sought)),
+    areSure,
+  );
   const found = { ...columnsByContent(contents, related, cols, (at) => !goesElsewhere(titles[at], sought)) };
   const figures = contents.filter(({ kind }) => kind === 'figures');
   const isFree = (at: number): boolean => !Object.values(found).includes(at);

@@ -84,6 +84,41 @@ test.each([
     ['1 115 15 S', '2 230 30 S'],
   ],
   [
+    'their totals beside parts whose VAT fits as well',
+    'Order,Date,Subtotal,Shipping,VAT,Total\n1,2026-06-01,100,20,15,135\n2,2026-06-01,200,20,30,250',
+    ['1 135 15 S+Z', '2 250 30 S+Z'],
+  ],
+  [
+    'totals that stand before the products',
+    'رقم الطلب,التاريخ,إجمالي الطلب,المجموع الفرعي,الشحن,الضريبة\n1,2026-06-01,135,100,20,15\n2,2026-06-01,250,200,20,30',
+    ['1 135 15 S+Z', '2 250 30 S+Z'],
+  ],
+  [
+    'the amount due behind the total',
+    'رقم الطلب,التاريخ,الإجمالي,الخصم,الضريبة,المبلغ المستحق\n1,2026-06-01,200,20,27,207\n2,2026-06-01,100,0,15,115',
+    ['1 207 27 S', '2 115 15 S'],
+  ],
+  [
+    'what was paid, not the totals of products behind it',
+    'Order,Date,Amount paid,VAT,Product,Qty,Total\n1,2026-06-01,368,48,Cup,1,100\n1,2026-06-01,368,48,Pot,1,200\n2,2026-06-01,253,33,Cup,2,200',
+    ['1 368 48 S', '2 253 33 S'],
+  ],
+  [
+    'totals after a discount that left the VAT as it was',
+    'Order,Date,Subtotal,VAT,Coupon,Total\n1,2026-06-01,100,15,0,115\n2,2026-06-01,200,30,23,207\n3,2026-06-01,300,45,0,345',
+    ['1 115 15 S', '2 207 27 S', '3 345 45 S'],
+  ],
+  [
+    'their totals, not the commission of an app and its VAT',
+    'رقم الطلب,التاريخ,الإجمالي,العمولة,رسوم الدفع,الضريبة,الصافي\n1,2026-06-01,115,20,2,3.3,89.7\n2,2026-06-01,230,40,4,6.6,179.4',
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
+    'the fee of a course with its VAT',
+    'Order,Date,Fee,VAT,Total\n1,2026-06-01,1000,150,1150\n2,2026-06-01,2000,0,2000\n3,2026-06-01,3000,450,3450',
+    ['1 1150 150 S', '2 2000 0 Z', '3 3450 450 S'],
+  ],
+  [
     'refunds',
     'Order,Date,Total,VAT,Refund\n1,2026-06-01,230,30,115\n2,2026-06-01,230,0,30\n3,2026-06-01,230,30,230',
     ['1 115 15 S', '2 200 0 Z'],
@@ -140,6 +175,11 @@ test.each([
   ['the phone of a buyer', 'Order,Date,Buyer phone,Total\n1,2026-06-01,0550003401,5', { phone: 2 }],
 ])('a file of orders is read with %s', (_, text, columns) => {
   expect(file(text).map).toMatchObject(columns);
+});
+
+test('where an app doesn’t call the sale a total, the page asks for it', () => {
+  const orders = file('Order,Date,Order value,Commission,VAT,Payout\n1,2026-06-01,115,20,3,92\n2,2026-06-01,230,40,6,184');
+  expect(orders.miss.map(({ key }) => key)).toContain('total');
 });
 
 test('a column of unknown statuses is asked for, whatever its title', () => {

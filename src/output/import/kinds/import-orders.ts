@@ -16,7 +16,8 @@ import { type FileRow, once } from '../file/import-rows.ts';
 import { currencyBeside, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
-import { addedTo, creditFor, isVatOf, linesOf, paidFor } from './order-amounts.ts';
+import { addedTo, areWithVat, creditFor, isVatOf, linesOf, paidFor } from './order-amounts.ts';
+import { misleading } from './order-figures.ts';
 import { invoiceOf, invoiceWith, type OrderSigns, orderExt } from './order-numbers.rules.ts';
 import { askStatuses, toAdd, toCredit } from './order-questions.ts';
 import { amountReader, type Order, ordersIn } from './order-rows.ts';
@@ -128,6 +129,7 @@ export const ordersImport = importTemplate<OrderRow>({
   // Refunds may stand beside the status of an order in a column of their own.
   asked: [['total', 'tax'], ['status', 'payment'], ['payment'], ['refund']],
   elsewhere: [[UNREAD, '', '']],
+  misleading,
   relations: [
     {
       keys: ['net', 'tax', 'total'],
@@ -147,6 +149,7 @@ export const ordersImport = importTemplate<OrderRow>({
     const amountIn = amountReader([...orders.values()]);
     const answers = new Map(Object.entries({ ...S.settings.storeStatuses, ...statuses }));
     const store = storeOf(pending, earlierSigns(orders, amountIn));
+    const withVat = areWithVat([...orders.values()].map((own) => [amountIn(own, 'total'), amountIn(own, 'tax')]));
     const seen = new Set<string>();
     return (row): OrderRow => {
       const order = row.code('order');
@@ -165,7 +168,7 @@ export const ordersImport = importTemplate<OrderRow>({
       const sale = answers.get(status) ?? (!isCancelled && isSale(meanings));
 
       const cur = sale ? neededCurrency(text('cur') || currencyBeside(text('total'))) : ownCurrency();
-      const paid = inCurrency(cur, () => paidFor((key) => amountIn(own, key)));
+      const paid = inCurrency(cur, () => paidFor((key) => amountIn(own, key), withVat));
       // Tills have a receipt of its own for a refund.
       const written = amountIn(own, 'total') ?? amountIn(own, 'net') ?? 0;
       const refund = paid.refund || (meanings.has('part') ? undefined : 0);

@@ -19,19 +19,32 @@ const usualVat = (total: number): number => total - total / (1 + tax('S').rate /
 export const isVatOf = (net: number, vat: number): boolean | undefined =>
   vat ? Math.abs(usualVat(net + vat) - vat) < 0.011 : undefined;
 
+/** Whether a total can hold this VAT. It may be a little more where each product is rounded. */
+const holds = (total: number, vat: number): boolean => vat <= usualVat(total) * (1 + tax('S').rate / 200) + halfUnit();
+
+/** Whether the totals of a file are with VAT: more of them are at the usual rate than of those before VAT. */
+export function areWithVat(orders: readonly (readonly [total?: number, vat?: number])[]): boolean {
+  const withVat = orders.filter(([total = 0, vat = 0]) => isVatOf(total - vat, vat));
+  return withVat.length > orders.filter(([total = 0, vat = 0]) => isVatOf(total, vat)).length;
+}
+
 /** What an order has cost. When the file doesn't have its VAT, all of it is at the usual rate. */
-export function paidFor(amountOf: (key: string) => number | undefined): Pick<Order, 'total' | 'taxed' | 'refund'> {
+export function paidFor(
+  amountOf: (key: string) => number | undefined,
+  isWithVat: boolean,
+): Pick<Order, 'total' | 'taxed' | 'refund'> {
   const { rate } = tax('S');
   const net = amountOf('net') ?? 0;
   const written = Math.max(0, amountOf('total') ?? r2(net + (amountOf('tax') ?? (net * rate) / 100)));
   const vat = amountOf('tax') ?? usualVat(written);
-  // Some stores have their total before VAT.
-  const total =
-    [written, r2(written + vat)].find((sum) => vat <= usualVat(sum) * (1 + rate / 200) + halfUnit()) ??
+  const withVat = r2(written + vat);
+  if (!holds(withVat, vat))
     fail(
       `ضريبة ${fmt(vat)} أكبر من ${rate}% من الإجمالي ${fmt(written)}`,
       `VAT of ${fmt(vat)} is more than ${rate}% of the total ${fmt(written)}`,
     );
+  // Some stores have their total before VAT. In others, a discount after VAT leaves a total that is too small for it.
+  const total = isWithVat || holds(written, vat) ? written : withVat;
   // Others round the VAT of each product.
   const isTaxed = vat >= 0.99 * usualVat(total) - halfUnit();
   const refund = Math.abs(amountOf('refund') ?? 0);
