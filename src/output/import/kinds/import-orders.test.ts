@@ -99,6 +99,11 @@ test.each([
     ['1 207 27 S', '2 115 15 S'],
   ],
   [
+    'the total with delivery behind the one without',
+    'Order,Date,Total,Delivery fee,VAT,Total with delivery\n1,2026-06-01,100,20,18,138\n2,2026-06-01,200,20,33,253',
+    ['1 138 18 S', '2 253 33 S'],
+  ],
+  [
     'what was paid, not the totals of products behind it',
     'Order,Date,Amount paid,VAT,Product,Qty,Total\n1,2026-06-01,368,48,Cup,1,100\n1,2026-06-01,368,48,Pot,1,200\n2,2026-06-01,253,33,Cup,2,200',
     ['1 368 48 S', '2 253 33 S'],
