@@ -16,11 +16,12 @@ const books = (d: CompanyData): void => {
   d.entries.push(received('1', '2026-09-15', 1000), received('2', '2026-10-01', 500));
 };
 
-const statement = `Date,Details,Debit,Credit,Balance
-2026-10-02,CASH DEPOSIT,,500.00,"1,500.00"
-2026-10-03,TRF FEE,5.75,,"1,494.25"
-2026-10-04,ATM WDL 0442,100.00,,"1,394.25"
-Total,,105.75,500.00,`;
+const statement = `Date,Details,Debit,Credit,Balance,Status
+2026-10-02,CASH DEPOSIT,,500.00,"1,500.00",Posted
+2026-10-03,TRF FEE,5.75,,"1,494.25",Posted
+2026-10-04,ATM WDL 0442,100.00,,"1,394.25",Posted
+2026-10-05,FUEL,60.00,,,Pending
+Total,,105.75,500.00,,`;
 
 test('a bank statement is imported, approved and reconciled', async ({ page }) => {
   await openBooks(page, 'bankrec', { change: books });
@@ -31,6 +32,7 @@ test('a bank statement is imported, approved and reconciled', async ({ page }) =
       .setInputFiles({ name: 'october.csv', mimeType: 'text/csv', buffer: Buffer.from(statement) });
   };
   await choose();
+  await expect(page.getByText('Pending, failed, declined and cancelled lines are left out (1)')).toBeVisible();
   await button(page, 'Import 3 lines').click();
   await expect(page.getByText('Imported 3 lines; recognised 2')).toBeVisible();
   // An amount is found as it is written in the list.

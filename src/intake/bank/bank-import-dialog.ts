@@ -56,6 +56,8 @@ interface BankImportState extends StatementTable {
   /** The order of day and month in which the file is read. */
   order?: DateOrder | undefined;
   owed: boolean;
+  /** How many rows changed nothing, or haven't yet. */
+  undone: number;
   unclear: StatementLines['unclear'];
   parsed: StatementLineDraft[];
   /** What a PDF file says besides its lines. */
@@ -79,6 +81,7 @@ const UNREAD: Omit<BankImportState, 'acc' | 'name'> = {
   answers: { columns: {} },
   order: undefined,
   owed: false,
+  undone: 0,
   unclear: {},
   parsed: [],
   pdf: undefined,
@@ -287,11 +290,12 @@ function bMapUI(state: BankImportState): void {
 /** Reads the lines with what is known of the file. */
 function bPreviewBuild(state: BankImportState): void {
   try {
-    const { lines, order, owed, unclear, isOpen } = bBuild(state, state.answers);
+    const { lines, order, owed, undone, unclear, isOpen } = bBuild(state, state.answers);
     Object.assign(state, {
       parsed: isOpen ? [] : withOwnFees(state.acc, lines),
       order: order ?? (unclear.day ? undefined : 'dmy'),
       owed,
+      undone,
       unclear,
     });
     redraw('bi_map', columnPanel(state), true);
@@ -344,6 +348,18 @@ function unreadNote(dates: readonly string[]): Html | false {
   return dates.length > 0 && html`<p class="err">${text} (${dates.length}): ${shown}${dates.length > 5 && '…'}</p>`;
 }
 
+/** Counts the rows that are left out because of their status. */
+const undoneNote = (undone: number): Html | false =>
+  undone > 0 &&
+  html`
+    <p class="warn">
+      ${L(
+        `لن تُستورد حركات معلقة أو فاشلة أو مرفوضة أو ملغاة (${undone})`,
+        `Pending, failed, declined and cancelled lines are left out (${undone})`,
+      )}
+    </p>
+  `;
+
 /** Says at which line the balance doesn't follow from the one before. */
 function breakNote(parsed: readonly StatementLineDraft[]): Html | false {
   const line = firstBreak(parsed);
@@ -355,11 +371,12 @@ function breakNote(parsed: readonly StatementLineDraft[]): Html | false {
 }
 
 /** Why no lines are read, and what the user can do about it. */
-function emptyText({ map, order, unclear: { day, comma, words, debt } }: BankImportState): string {
+function emptyText({ map, order, undone, unclear: { day, comma, words, debt } }: BankImportState): string {
   const none = L('لم تُقرأ حركات بعد. ', 'No lines read yet. ');
   if (day && !order)
     return none + L(`اختر صيغة التاريخ: ${ltr(day)} له قراءتان`, `Choose the date format: ${day} can be read in two ways`);
   if (comma || words || debt) return none + L('أجب عن السؤال تحت الأعمدة', 'Answer the question below the columns');
+  if (undone) return L('ليس في الملف حركات أخرى', 'The file has no other lines');
   return map.date !== undefined && !isUsable(map)
     ? none + L('اختر عمود المبالغ الصادرة وعمود الواردة', 'Choose the columns with money out and money in')
     : L('لم تُقرأ حركات. راجع ربط الأعمدة', 'No lines read. Check the column mapping');
@@ -367,10 +384,10 @@ function emptyText({ map, order, unclear: { day, comma, words, debt } }: BankImp
 
 /** Shows what would be imported, and what is left out. */
 function bPreview(state: BankImportState): void {
-  const { acc, parsed, order, owed } = state;
-  const unread = unreadDates(state, order);
+  const { acc, parsed, order, owed, undone } = state;
+  const left = html`${unreadNote(unreadDates(state, order))}${undoneNote(undone)}`;
   if (!parsed.length) {
-    redraw('bi_lines', html`${unreadNote(unread)}<p class="warn">${emptyText(state)}</p>`);
+    redraw('bi_lines', html`${left}<p class="warn">${emptyText(state)}</p>`);
     redraw('bi_foot', NONE);
     return;
   }
@@ -380,7 +397,7 @@ function bPreview(state: BankImportState): void {
     'bi_lines',
     html`
       ${totals(parsed, fresh.length, known.length)}
-      ${unreadNote(unread)}
+      ${left}
       ${
         owed &&
         html`

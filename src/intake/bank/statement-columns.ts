@@ -21,7 +21,7 @@ import { type RunningColumns, runningColumns, waysThrough } from './running-bala
  */
 
 export type StatementColumn =
-  'date' | 'value' | 'desc' | 'more' | 'ref' | 'debit' | 'credit' | 'amount' | 'fee' | 'side' | 'balance';
+  'date' | 'value' | 'desc' | 'more' | 'ref' | 'debit' | 'credit' | 'amount' | 'fee' | 'side' | 'balance' | 'status';
 
 /** The position of each column; those that the statement lacks are absent. */
 export type StatementColumnMap = { readonly [column in StatementColumn]?: number | undefined };
@@ -148,6 +148,16 @@ const IN_DAYS: Sought = { cols: DAYS };
 const IN_FIGURES: Sought = { cols: [...SIDES, ...MONEY, ...REFERENCES, ...TEXTS] };
 const IN_TEXTS: Sought = { cols: [...SIDES, ...REFERENCES, ...TEXTS] };
 const FEES: Sought = { cols: [column('fee', 'الرسوم', 'Fee', 'fees, charge, charges, commission, رسم, عمولة, عمولات')] };
+const STATUSES: Sought = {
+  cols: [
+    column(
+      'status',
+      'الحالة',
+      'Status',
+      'state, transaction status, txn status, trx status, payment status, posting status, حالة العملية, حالة الحركة, حالة المعاملة, حالة الدفع',
+    ),
+  ],
+};
 
 const isText = (cell: CellContent): boolean => typeof cell === 'string' && /\p{L}|#/u.test(cell) && !isDay(cell);
 
@@ -405,8 +415,8 @@ function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns
   return (short.find(isKnown) ?? others.find(isTelling) ?? titled ?? others.find(isEither))?.at;
 }
 
-/** The reference, and the narrative, which may stand in two columns. */
-function textsAmong(columns: readonly Column[], lines: Rows): StatementColumnMap {
+/** The reference, and the narrative, which may stand in two columns. The status isn't part of it: it changes until the next import. */
+function textsAmong(columns: readonly Column[], lines: Rows, status: number | undefined): StatementColumnMap {
   const isFull = ({ filled }: Column): boolean => 2 * filled.length > lines.length;
   // Not a branch.
   const isOfCodes = (column: Column): boolean =>
@@ -422,13 +432,16 @@ function textsAmong(columns: readonly Column[], lines: Rows): StatementColumnMap
   ];
   const ref = (references.find(isFull) ?? references[0])?.at;
 
-  const texts = columns.filter(({ at, kind }) => at !== ref && kind === 'text').sort((a, b) => length(b) - length(a));
+  const texts = columns
+    .filter(({ at, kind }) => at !== ref && kind === 'text')
+    .sort((a, b) => Number(a.at === status) - Number(b.at === status) || length(b) - length(a));
   const { desc = texts[0]?.at } = columnsNamed(texts, IN_TEXTS);
   const isEmptySomewhere = (at: number | undefined): boolean => lines.some((row) => !textIn(row[at ?? -1]));
   // Besides a full narrative, a branch or a currency says nothing of a line.
   const other = texts.find(
     ({ at, is, different }) =>
       at !== desc &&
+      at !== status &&
       is !== 'aside' &&
       (is === 'more' || is === 'desc' || different > 2 || isEmptySomewhere(at) || isEmptySomewhere(desc)),
   );
@@ -458,15 +471,21 @@ export function bDetect(rows: Rows): StatementHead {
   const used = [...Object.values(amounts), side];
   const free = of('text', 'figure').filter(({ at, filled }) => filled.length && !used.includes(at));
   const { fee } = amount === undefined ? {} : columnsNamed(columns, FEES);
-  const map = { ...days, ...amounts, fee, side, ...textsAmong(free, lines) };
+  const { status } = columnsNamed(of('text'), STATUSES);
+  const map = { ...days, ...amounts, fee, side, status, ...textsAmong(free, lines, status) };
   return { hdr, titles, map, agreeing: running?.signs.size ?? 0 };
 }
 
-/** The columns with other positions for some of them; -1 for those that are missing. Amounts stand in one column or in two. */
+/**
+ * The columns with other positions for some of them; -1 for those that are missing. Amounts stand in one column or in two. That of
+ * statuses is found by its title, whatever else it is read for.
+ */
 export const withColumns = (map: StatementColumnMap, columns: Readonly<Record<string, number>>): StatementColumnMap =>
   Object.entries(columns).reduce((earlier, [column, at]) => {
     const instead = column === 'amount' ? ['debit', 'credit'] : ['debit', 'credit'].includes(column) ? ['amount', 'side'] : [];
-    const others = Object.entries(earlier).filter(([key, other]) => other !== at && !(at >= 0 && instead.includes(key)));
+    const others = Object.entries(earlier).filter(
+      ([key, other]) => key === 'status' || (other !== at && !(at >= 0 && instead.includes(key))),
+    );
     return { ...Object.fromEntries(others), [column]: at < 0 ? undefined : at };
   }, map);
 

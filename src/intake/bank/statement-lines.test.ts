@@ -308,6 +308,40 @@ test.each<[string, table: string, amounts: number[]]>([
   expect([isOpen, lines.map(({ amt }) => amt)]).toEqual([false, amounts]);
 });
 
+test.each<[string, table: string, amounts: number[], undone: number]>([
+  [
+    'pending and failed',
+    'Date,Description,Amount,Status\n{1},A,-40,Completed\n{2},B,-50,Pending\n{3},C,-60,Declined - limit\n{4},D,60,Completed',
+    [-40, 60],
+    2,
+  ],
+  ['in Arabic', 'التاريخ,البيان,المبلغ,الحالة\n{1},A,-40,مكتملة\n{2},B,-50,معلقة\n{3},C,-60,مرفوضة\n{4},D,-70,فاشلة', [-40], 3],
+  [
+    'a failed transfer that was repeated, with the balance before it',
+    'Date,Description,Amount,Balance,Status\n{4},A,-5,845,Done\n{3},B,-50,850,Done\n{3},B,-50,900,Failed\n{2},C,-100,900,Done',
+    [-100, -50, -5],
+    1,
+  ],
+  [
+    'in the balance',
+    'Date,Description,Amount,Balance,Status\n{1},A,-40,960,Done\n{2},B,-50,910,Pending\n{3},C,-60,850,Rejected',
+    [-40, -50, -60],
+    0,
+  ],
+  [
+    'taken back, unless pending',
+    'Date,Description,Amount,Status\n{1},A,-40,Cancelled\n{2},A returned,40,Done\n{3},B,-50,Pending\n{4},B returned,50,Pending',
+    [-40, 40],
+    2,
+  ],
+  ['only described so', 'Date,Description,Amount\n{1},Cancelled,-40\n{2},Pending,-50', [-40, -50], 0],
+])('transactions that never happened are left out, but not those that changed the account: %s', (_, table, amounts, undone) => {
+  const read = readTable(bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')));
+  expect([read.lines.map(({ amt }) => amt), read.undone]).toEqual([amounts, undone]);
+  // What is pending now has another status in the next file.
+  expect(read.lines.some(({ desc }) => /done|completed|مكتملة/i.test(desc))).toBe(false);
+});
+
 test('where payments add to the balance and no heading says why, the user is asked', () => {
   const rows = bCSV('Date,Details,Debit,Credit,Balance\n2026-03-01,A,100,,600\n2026-03-02,B,50,,650\n2026-03-03,C,,600,50');
   expect(readTable(rows)).toMatchObject({ isOpen: true, unclear: { debt: true } });

@@ -16,6 +16,7 @@ import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
 import { isPaidOut, isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
+import { undoneRows } from './undone-rows.ts';
 
 /** Reads the lines of a bank statement from the rows of a table. */
 
@@ -36,6 +37,8 @@ export interface StatementTable {
 export interface StatementLines {
   lines: StatementLineDraft[];
   order: DateOrder | undefined;
+  /** How many rows are left out because their status says that they changed nothing, or haven't yet. */
+  undone: number;
   /** Whether its balance is a debt, such as that of a card. */
   owed: boolean;
   /** What only the user can tell: also which word means money out, and whether the balance is a debt. */
@@ -255,9 +258,19 @@ function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined)
 const isOfDebt = (headings: Rows): boolean =>
   headings.map((row) => row.map(wordsOf).join('\n')).some((text) => DEBT.test(text) && !NO_DEBT.test(text));
 
-/** The lines of a statement, oldest first. */
-export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<StatementAnswers, 'columns'> = {}): StatementLines {
-  if (!isUsable(map)) return { lines: [], order: answers.order, owed: false, unclear: {}, isOpen: false };
+interface Reading extends Omit<StatementLines, 'lines' | 'undone'> {
+  /** The lines of all rows. */
+  read: ReadonlyMap<Rows[number], MarkedLine>;
+  /** Those that count, oldest first. */
+  sorted: readonly MarkedLine[];
+}
+
+/** Reads a statement without some of its rows. */
+function readingOf(
+  { rows, hdr, map }: StatementTable,
+  answers: Omit<StatementAnswers, 'columns'>,
+  left: ReadonlySet<Rows[number]> = new Set(),
+): Reading {
   const columns = Object.fromEntries(Object.entries(map).filter(([, at]) => at !== undefined)) as ColumnMap;
   const table = { rows, hdr, map: columns, cols: COLUMNS };
   const { unclear, ...style } = styleOf(table, answers);
@@ -267,13 +280,16 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
   /** The figures of the rows that aren't among these lines. */
   const figuresBeside = (lines: readonly MarkedLine[]): number[] => {
     const own = new Set<MarkedLine | undefined>(lines);
-    return rows.flatMap((row) => (own.has(read.get(row)) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
+    const others = rows.filter((row) => !left.has(row) && !own.has(read.get(row)));
+    return others.flatMap((row) => row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? []));
   };
   const all = [...read.values()];
-  const lines = withoutFooters(all, figuresBeside(all));
+  const without = new Set([...left].map((row) => read.get(row)));
+  const lines = withoutFooters(all, figuresBeside(all)).filter((line) => !without.has(line));
   const { sorted, owed, unclear: signs } = signLines(lines, figuresBeside(lines), isOfDebt(rows.slice(0, hdr + 1)), answers);
   return {
-    lines: sorted.map(({ mark: _, isSure: __, word: ___, isUndated: ____, ...line }) => line),
+    read,
+    sorted,
     order,
     owed,
     unclear: { ...unclear, ...signs },
@@ -282,6 +298,19 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
       (!!unclear.comma && decimalCommas === undefined) ||
       (!!signs.words && answers.out === undefined) ||
       (!!signs.debt && answers.owed === undefined),
+  };
+}
+
+/** The lines of a statement, oldest first. */
+export function bBuild(table: StatementTable, answers: Omit<StatementAnswers, 'columns'> = {}): StatementLines {
+  if (!isUsable(table.map)) return { lines: [], undone: 0, order: answers.order, owed: false, unclear: {}, isOpen: false };
+  const all = readingOf(table, answers);
+  const undone = undoneRows(table.rows, table.map, all.read, all.sorted);
+  const { read: _, sorted, ...reading } = undone.size ? readingOf(table, answers, undone) : all;
+  return {
+    ...reading,
+    undone: undone.size,
+    lines: sorted.map(({ mark: _, isSure: __, word: ___, isUndated: ____, ...line }) => line),
   };
 }
 
