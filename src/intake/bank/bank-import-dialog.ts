@@ -280,10 +280,9 @@ function bMapUI(state: BankImportState): void {
     redraw('bi_map', html`<p class="err">${L('الملف فارغ', 'The file is empty')}</p>`);
     return;
   }
-  const head = bDetect(state.rows);
-  const { hdr, titles, map } = head;
+  const { hdr, titles, map } = bDetect(state.rows);
   const answers = earlierAnswers(state.acc, titles) ?? state.answers;
-  Object.assign(state, { hdr, titles, answers, map: withColumns(map, answers.columns), stated: statedAccount(state.rows, head) });
+  Object.assign(state, { hdr, titles, answers, map: withColumns(map, answers.columns) });
   bPreviewBuild(state);
 }
 
@@ -297,6 +296,7 @@ function bPreviewBuild(state: BankImportState): void {
       owed,
       undone,
       unclear,
+      stated: statedAccount(state.rows, state),
     });
     redraw('bi_map', columnPanel(state), true);
     bPreview(state);

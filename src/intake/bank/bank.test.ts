@@ -136,6 +136,15 @@ describe('import', () => {
     expect(stated('Account: 1234567890', 'Account: 1234567891').isOfSeveral).toBe(true);
   });
 
+  test.each([
+    ['Amount,Currency,Fee (SAR)', '-100,USD,-1', ['USD']],
+    ['Amount,Currency,Billing Amount', '-100,USD,-375', []],
+    ['Amount,Currency,Billing Amount,Billing Currency', '-100,EUR,-115,USD', ['USD']],
+  ])('only other currencies of the amounts that are read are named: %s', (titles, cells, currencies) => {
+    const rows = bCSV(`Date,Details,${titles}\n2026-07-01,A,${cells}`);
+    expect(statedAccount(rows, bDetect(rows)).currencies).toEqual(currencies);
+  });
+
   test('a line is known when its texts or its day were read from other columns before', () => {
     const { bal: _, ...older } = draft;
     imported([draft, { ...older, desc: 'Transfer', amt: 7 }]);

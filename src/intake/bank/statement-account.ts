@@ -1,12 +1,12 @@
 import { S } from '../../kernel/state.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { isDay } from '../../output/import/file/column-contents.ts';
-import { wordsOf } from '../../output/import/file/import-columns.ts';
+import { titleOf, wordsOf } from '../../output/import/file/import-columns.ts';
 import { currencyCalled, isCurrency } from '../../output/import/file/written-currencies.ts';
 import { cur } from '../../shell/cells.ts';
 import type { BankLine, StatementLineDraft } from './bank.rules.ts';
 import { linesOf } from './bank-posting.ts';
-import { type Rows, type StatementHead, textIn } from './statement-columns.ts';
+import { isBilled, type Rows, type StatementHead, textIn } from './statement-columns.ts';
 
 /** Finds out whether a statement is of another account than the one for which it is imported. */
 
@@ -23,14 +23,17 @@ export interface StatedAccount {
 const NUMBER = /\baccount$|\b(?:account|card) (?:no|number)\b|\biban\b|رقم (?:حساب|بطاقه)|ايبان/;
 const CURRENCY = /\b(?:currency|ccy)\b|عمله/;
 const FOREIGN = /original|foreign|اصل|اجنبي/;
+const BILLING = /\bbill|فوتر/;
 
-export function statedAccount(rows: Rows, { hdr, titles, map }: StatementHead): StatedAccount {
+export function statedAccount(rows: Rows, { hdr, titles, map }: Omit<StatementHead, 'agreeing'>): StatedAccount {
   const numbers = new Map<string, Set<string>>();
   const currencies = new Set<string>();
   const money = [map.debit, map.credit, map.amount, map.balance];
-  // Beside amounts whose title has the currency of the books, another one is that of a transaction abroad.
-  const isOwn = titles.some((title) => title.includes(cur()));
-  const isOfCurrencies = titles.map((title) => !isOwn && CURRENCY.test(wordsOf(title)) && !FOREIGN.test(wordsOf(title)));
+  // Beside amounts whose title has the currency of the books, or that of the account, another one is that of a transaction abroad.
+  const isOwn = money.some((at = -1) => titles[at]?.includes(cur()) || isBilled(titleOf(titles[at] ?? '')));
+  const isOfCurrencies = titles
+    .map(wordsOf)
+    .map((title) => CURRENCY.test(title) && !FOREIGN.test(title) && (!isOwn || BILLING.test(title)));
   for (const [i, row] of rows.entries()) {
     const isLine = i > hdr && isDay(row[map.date ?? -1] ?? '');
     for (const [at, cell] of row.entries()) {

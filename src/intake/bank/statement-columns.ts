@@ -11,8 +11,10 @@ import {
   wordsOf,
 } from '../../output/import/file/import-columns.ts';
 import { withWeekAsMeant } from '../../output/import/file/turned-days.ts';
+import { currencyCalled } from '../../output/import/file/written-currencies.ts';
 import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
+import { cur } from '../../shell/cells.ts';
 import { type RunningColumns, runningColumns, waysThrough } from './running-balance.ts';
 
 /**
@@ -117,7 +119,7 @@ const TEXTS = [
     'aside',
     'الفرع',
     'Branch',
-    'channel, currency, ccy, branch name, branch code, user, teller, time, القناة, العملة, عملة, رمز الفرع, اسم الفرع, المستخدم, الوقت',
+    'channel, currency, ccy, transaction currency, branch name, branch code, user, teller, time, القناة, العملة, عملة, عملة العملية, رمز الفرع, اسم الفرع, المستخدم, الوقت',
   ),
 ];
 
@@ -158,6 +160,16 @@ const STATUSES: Sought = {
     ),
   ],
 };
+const BILLED: Sought = {
+  cols: [
+    column(
+      'billed',
+      'مبلغ الفوترة',
+      'Billing amount',
+      'billed amount, amount billed, amount in account currency, amount in local currency, local amount, المبلغ المفوتر, المبلغ بعملة الحساب, المبلغ بالعملة المحلية',
+    ),
+  ],
+};
 
 const isText = (cell: CellContent): boolean => typeof cell === 'string' && /\p{L}|#/u.test(cell) && !isDay(cell);
 
@@ -193,6 +205,13 @@ function columnAt(lines: Rows, at: number, titles: Row): Column {
   const known = titled === 'desc' || (titled === 'amount' && isRepeated(titles, at)) ? undefined : titled;
   const is = kind === 'figure' ? known : Object.keys(columnsIn([title], kind === 'day' ? IN_DAYS : IN_TEXTS))[0];
   return { at, title, filled, different: new Set(filled.map(textIn)).size, kind, is };
+}
+
+/** Whether a title says that its amounts are in the currency of the account: "Billing amount", "Amount in SAR". */
+export function isBilled(title: Title): boolean {
+  const [name = '', currency] = title.text.split(/ in | بال| ?[()]| (?=[a-z]{3}$)/);
+  const isOwn = !!currency && currencyCalled(currency) === cur();
+  return 'billed' in columnsIn([title], BILLED) || (isOwn && /^(?:transaction )?amount$|^مبلغ(?: عمليه)?$/.test(name));
 }
 
 /** Whether a column numbers the rows of the file, from either end. */
@@ -299,6 +318,28 @@ function daysAmong(all: readonly Column[]): StatementColumnMap {
 const areSides = (lines: Rows, one: number, other: number): boolean =>
   lines.every((row) => !writtenAmount(row[one]) !== !writtenAmount(row[other]));
 
+/** Whether a column has an amount of the same sign wherever another one has an amount. */
+const hasAllOf = (lines: Rows, one: number, other: number): boolean =>
+  lines.every((row) => {
+    const amount = writtenAmount(row[other]);
+    return !amount || amount * (writtenAmount(row[one]) ?? 0) > 0;
+  });
+
+/** The columns, with what their titles only say beside those of the others. */
+function withTitlesBeside(columns: readonly Column[], lines: Rows): Column[] {
+  const figures = columns.filter(({ kind }) => kind === 'figure');
+  const isNamed = (name: string): boolean => figures.some(({ is }) => is === name);
+  const foreign = figures.filter(({ is, title }) => is === 'amount' && !isBilled(title));
+  const meaningOf = (column: Column): string | undefined => {
+    const { at, title, is } = column;
+    if (isBilled(title) && foreign.some((other) => hasAllOf(lines, at, other.at))) return 'billed';
+    const isSide = isNamed('debit') || figures.some((other) => other.filled.length && areSides(lines, at, other.at));
+    // "Amount in SAR" isn't "Amount in", unless "Amount out SAR" stands beside it.
+    return is === 'credit' && /^amount in \S/.test(title.text) && !isSide ? 'amount' : is;
+  };
+  return columns.map((column) => (figures.includes(column) ? { ...column, is: meaningOf(column) } : column));
+}
+
 type Count = (column: number) => number;
 
 /** How often the figures of a column are added to the balance and taken from it, and which column has most of something. */
@@ -367,7 +408,7 @@ function moneyAmong(
     const found = money.filter(({ is }) => keys.includes(is)).map(({ at }) => at);
     return found.sort((a, b) => Number(named.includes(b)) - Number(named.includes(a)));
   };
-  const titled = [having('debit'), having('credit'), having('amount', 'side')];
+  const titled = [having('debit'), having('credit'), [...having('billed'), ...having('amount', 'side')]];
   const isOfCodes = ({ filled }: Column): boolean => filled.some((cell) => typeof cell === 'string' && /^0\d/.test(cell));
   const others = money.filter((column) => isNumbered(column) || isOfCodes(column)).map(({ at }) => at);
   const [balances, untitled] = [having('balance'), having(undefined).filter((at) => !others.includes(at))];
@@ -456,7 +497,10 @@ const SAMPLE = 1000;
 export function bDetect(rows: Rows): StatementHead {
   const { hdr, titles, lines } = tableIn(rows.slice(0, SAMPLE));
   const width = Math.max(titles.length, ...lines.map((row) => row.length));
-  const columns = Array.from({ length: width }, (_, at) => columnAt(lines, at, titles));
+  const columns = withTitlesBeside(
+    Array.from({ length: width }, (_, at) => columnAt(lines, at, titles)),
+    lines,
+  );
   const of = (...kinds: Column['kind'][]): Column[] => columns.filter(({ kind }) => kinds.includes(kind));
 
   const days = daysAmong(of('day'));

@@ -303,6 +303,19 @@ test.each<[string, table: string, amounts: number[]]>([
     'Date,Description,Amount,Balance\n{1},A,500,1500\n{2},B,500,2000\nClosing balance,,,2000',
     [500, 500],
   ],
+  [
+    'amounts that a card is billed for',
+    'Date,Description,Currency,Transaction Amount,Billing Amount\n{1},A,USD,-100,-378.50\n{2},B,SAR,-25,-25',
+    [-378.5, -25],
+  ],
+  [
+    'amounts in the currency of the books',
+    'التاريخ,الوصف,مبلغ العملية,المبلغ بالريال\n{1},A,-100,-378.50\n{2},B,20,75',
+    [-378.5, 75],
+  ],
+  ['"Amount in SAR" without another side', 'Date,Description,Amount in SAR\n{1},A,-100\n{2},B,-30', [-100, -30]],
+  ['"Amount in SAR" beside another side', 'Date,Description,Amount in SAR,Amount out SAR\n{1},A,100,\n{2},B,,30', [100, -30]],
+  ['amounts billed for some lines only', 'Date,Description,Amount,Billing amount\n{1},A,-100,-378.50\n{2},B,-25,', [-100, -25]],
 ])('known titles and headings tell the sides: %s', (_, table, amounts) => {
   const { lines, isOpen } = readTable(bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')));
   expect([isOpen, lines.map(({ amt }) => amt)]).toEqual([false, amounts]);
