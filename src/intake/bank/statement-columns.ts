@@ -145,6 +145,18 @@ export function isPaidOut(cell: CellContent | undefined): boolean | undefined {
   return OUT.test(word) || (IN.test(word) ? false : undefined);
 }
 
+/** Words that mean money out where another one means money in. On cards, whose other word is "Credit", payments come in. */
+const CHARGE = /^(?:charge|fee|رسوم|عموله)$/;
+const PAYMENT = /^(?:payment|دفع|سداد)$/;
+
+/** Tells what the words in a column say about the amounts beside them, as `isPaidOut` does for a single one. */
+export function sidesAmong(cells: readonly (CellContent | undefined)[]): typeof isPaidOut {
+  const received = cells.filter((cell) => isPaidOut(cell) === false).map(wordsOf);
+  const isOfCard = received.some((word) => /^(?:c|cr|credit|دائن)$/.test(word));
+  const isOut = (word: string): boolean => received.length > 0 && (CHARGE.test(word) || (!isOfCard && PAYMENT.test(word)));
+  return (cell) => isPaidOut(cell) ?? (isOut(wordsOf(cell)) || undefined);
+}
+
 /** What is looked for in columns with days, in those with figures or nothing, and in those with texts. */
 const IN_DAYS: Sought = { cols: DAYS };
 const IN_FIGURES: Sought = { cols: [...SIDES, ...MONEY, ...REFERENCES, ...TEXTS] };
@@ -325,14 +337,23 @@ const hasAllOf = (lines: Rows, one: number, other: number): boolean =>
     return !amount || amount * (writtenAmount(row[one]) ?? 0) > 0;
   });
 
+/** Titles on the statement of a card. */
+const PURCHASES = /^(?:purchases?|مشتريات)$/;
+const PAYMENTS = /^(?:payments?|مدفوعات)$/;
+
 /** The columns, with what their titles only say beside those of the others. */
 function withTitlesBeside(columns: readonly Column[], lines: Rows): Column[] {
   const figures = columns.filter(({ kind }) => kind === 'figure');
   const isNamed = (name: string): boolean => figures.some(({ is }) => is === name);
+  const isCalled = ({ title }: Column, name: RegExp): boolean => title.parts.some((part) => name.test(part));
+  const isOfCard = !isNamed('credit') && [PURCHASES, PAYMENTS].every((name) => figures.some((column) => isCalled(column, name)));
   const foreign = figures.filter(({ is, title }) => is === 'amount' && !isBilled(title));
   const meaningOf = (column: Column): string | undefined => {
     const { at, title, is } = column;
     if (isBilled(title) && foreign.some((other) => hasAllOf(lines, at, other.at))) return 'billed';
+    // The amounts that are paid to a card come in.
+    if (isOfCard && isCalled(column, PURCHASES)) return 'debit';
+    if (isOfCard && isCalled(column, PAYMENTS)) return 'credit';
     const isSide = isNamed('debit') || figures.some((other) => other.filled.length && areSides(lines, at, other.at));
     // "Amount in SAR" isn't "Amount in", unless "Amount out SAR" stands beside it.
     return is === 'credit' && /^amount in \S/.test(title.text) && !isSide ? 'amount' : is;
@@ -443,7 +464,7 @@ function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns
   const short = texts
     .filter(({ different, filled }) => different < 5 && filled.every((cell) => textIn(cell).length < 15))
     .sort((a, b) => Number(a.is === 'desc') - Number(b.is === 'desc') || length(a) - length(b));
-  const isKnown = ({ filled }: Column): boolean => filled.every((cell) => isPaidOut(cell) !== undefined);
+  const isKnown = ({ filled }: Column, isOut = isPaidOut): boolean => filled.every((cell) => isOut(cell) !== undefined);
   const isTelling = ({ at }: Column): boolean => {
     const told = [...(signs ?? [])].map(([row, sign]) => ({ word: textIn(row[at]), sign }));
     const numbers = [told.map(({ word }) => word), told.map(({ sign }) => sign), told.map(({ word, sign }) => word + sign)];
@@ -453,7 +474,8 @@ function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns
     different === 2 && filled.length === lines.length && filled.every((cell) => /^\p{L}+$/u.test(textIn(cell)));
   const others = short.filter(({ is }) => !is || is === 'side');
   const titled = others.find(({ is }) => is === 'side');
-  return (short.find(isKnown) ?? others.find(isTelling) ?? titled ?? others.find(isEither))?.at;
+  const known = short.find((column) => isKnown(column)) ?? others.find(isTelling);
+  return (known ?? others.find((column) => isKnown(column, sidesAmong(column.filled))) ?? titled ?? others.find(isEither))?.at;
 }
 
 /** The reference, and the narrative, which may stand in two columns. The status isn't part of it: it changes until the next import. */

@@ -120,6 +120,12 @@ test.each<[string, answers: StatementAnswers | undefined, table: string, amounts
     [-5, 7],
   ],
   [
+    'payments to a card',
+    { columns: {}, out: 'Charge' },
+    'Date,Details,Amount,Type\n{day},A,5.00,Charge\n{day},B,7.00,Payment\n{day},C,9.00,Credit',
+    [-5, 7, 9],
+  ],
+  [
     'days with two readings',
     { columns: {}, order: 'mdy' },
     'Date,Details,Amount\n03/01/2026,A,-5.00\n03/02/2026,B,7.00',
@@ -316,6 +322,13 @@ test.each<[string, table: string, amounts: number[]]>([
   ['"Amount in SAR" without another side', 'Date,Description,Amount in SAR\n{1},A,-100\n{2},B,-30', [-100, -30]],
   ['"Amount in SAR" beside another side', 'Date,Description,Amount in SAR,Amount out SAR\n{1},A,100,\n{2},B,,30', [100, -30]],
   ['amounts billed for some lines only', 'Date,Description,Amount,Billing amount\n{1},A,-100,-378.50\n{2},B,-25,', [-100, -25]],
+  ['purchases and payments on a card', 'Date,Description,Purchases,Payments\n{1},A,40,\n{2},B,,500', [-40, 500]],
+  ['payments beside receipts', 'Date,Description,Receipts,Payments\n{1},A,40,\n{2},B,,500', [40, -500]],
+  [
+    'payments and fees beside a deposit',
+    'Date,Description,Transaction Type,Amount\n{1},A,Payment,40\n{2},B,Deposit,500\n{3},C,Fee,5',
+    [-40, 500, -5],
+  ],
 ])('known titles and headings tell the sides: %s', (_, table, amounts) => {
   const { lines, isOpen } = readTable(bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')));
   expect([isOpen, lines.map(({ amt }) => amt)]).toEqual([false, amounts]);

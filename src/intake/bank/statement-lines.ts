@@ -15,7 +15,7 @@ import { bDate, bNorm, type DateOrder, MONTHS, orderOfRun } from '../../output/i
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
-import { isPaidOut, isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
+import { type isPaidOut, isUsable, type Rows, type StatementColumnMap, sidesAmong, textIn } from './statement-columns.ts';
 import { undoneRows } from './undone-rows.ts';
 
 /** Reads the lines of a bank statement from the rows of a table. */
@@ -64,10 +64,14 @@ interface MarkedLine extends StatementLineDraft {
   isUndated?: boolean;
 }
 
-/** The signed amount of a row; nothing when there is none. `word` stands beside it, and `out` is the one that means money out. */
+/**
+ * The signed amount of a row; nothing when there is none. `word` stands beside it. `isOut` tells what is known of such words, and `out`
+ * is the one of which the user has said that it means money out.
+ */
 function amountIn(
   row: FileRow,
   word: string,
+  isOut: typeof isPaidOut,
   out: string | undefined,
 ): Pick<MarkedLine, 'amt' | 'mark' | 'isSure' | 'word'> | undefined {
   if (row.has('debit') || row.has('credit')) {
@@ -77,9 +81,9 @@ function amountIn(
   const amount = row.amount('amount');
   if (!amount) return undefined;
   const words = word ? [word] : (row.text('amount').match(/\p{L}+/gu) ?? []);
-  const known = words.map(isPaidOut).find((isOut) => isOut !== undefined);
-  const isOut = known ?? (word && out !== undefined ? word === out : undefined);
-  const amt = isOut === undefined ? amount : Math.abs(amount) * (isOut ? -1 : 1);
+  const known = words.map(isOut).find((isPaid) => isPaid !== undefined);
+  const isPaid = known ?? (word && out !== undefined ? word === out : undefined);
+  const amt = isPaid === undefined ? amount : Math.abs(amount) * (isPaid ? -1 : 1);
   return { amt: r2(amt), mark: `${words.join(' ')}${Math.sign(amount)}`, isSure: known !== undefined, word };
 }
 
@@ -205,10 +209,9 @@ function changeIn(
   desc: string,
   last: MarkedLine | undefined,
   table: ReadTable,
-  out: string | undefined,
+  amountOf: (row: FileRow) => ReturnType<typeof amountIn>,
 ): ReturnType<typeof amountIn> {
-  const { side = -1 } = table.map;
-  const change = isStated(row, desc, last, table) ? undefined : amountIn(row, textIn(row.cells[side]), out);
+  const change = isStated(row, desc, last, table) ? undefined : amountOf(row);
   // "Total salaries" may be what was paid: then it changes the balance.
   const isPaid = row.none === 'total' && last && change && agreementOf([last, { ...change, bal: row.amount('balance') }]);
   return row.none && !isPaid ? undefined : change;
@@ -224,14 +227,16 @@ function dayOf(row: FileRow, amt: number, above: MarkedLine | undefined): { date
 
 /** The lines of a table by their rows. Rows without a date or an amount are titles, totals and further texts of a line. */
 function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined): Map<Rows[number], MarkedLine> {
-  const { date: dayAt = -1, desc: descAt, more, ref = -1, fee: feeAt = -1 } = table.map;
+  const { date: dayAt = -1, desc: descAt, more, ref = -1, fee: feeAt = -1, side = -1 } = table.map;
   const texts = [descAt, more].filter((at) => at !== undefined).sort((a, b) => a - b);
+  const isOut = sidesAmong(table.rows.slice(table.hdr + 1).map((row) => row[side]));
+  const amountOf = (row: FileRow): ReturnType<typeof amountIn> => amountIn(row, textIn(row.cells[side]), isOut, out);
   const read = new Map<Rows[number], MarkedLine>();
   let last: MarkedLine | undefined;
   for (const row of completed(tableRows(table, style))) {
     const { cells } = row;
     const desc = [...new Set(texts.map((at) => lineText(cells[at], 300)))].filter(Boolean).join(' ');
-    const change = changeIn(row, desc, last, table, out);
+    const change = changeIn(row, desc, last, table, amountOf);
     const day = change && dayOf(row, change.amt, textIn(cells[dayAt]) ? undefined : last);
     if (change && day?.date) {
       const value = row.date('value');
