@@ -203,6 +203,7 @@ const COLUMNS: readonly [StatementColumn, ar: string, en: string][] = [
   ['amount', 'مبلغ بإشارة (بدل المدين والدائن)', 'Signed amount (instead of debit/credit)'],
   ['side', 'مدين أو دائن (بجانب المبلغ)', 'Debit or credit (beside the amount)'],
   ['balance', 'الرصيد', 'Balance'],
+  ['status', 'الحالة (منفذة أو معلقة)', 'Status (posted or pending)'],
 ];
 
 /** The columns of the table by their titles. */

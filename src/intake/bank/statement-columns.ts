@@ -11,7 +11,7 @@ import {
   wordsOf,
 } from '../../output/import/file/import-columns.ts';
 import { withWeekAsMeant } from '../../output/import/file/turned-days.ts';
-import { currencyCalled } from '../../output/import/file/written-currencies.ts';
+import { currencyCalled, isCurrency } from '../../output/import/file/written-currencies.ts';
 import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { cur } from '../../shell/cells.ts';
@@ -119,7 +119,7 @@ const TEXTS = [
     'aside',
     'الفرع',
     'Branch',
-    'channel, currency, ccy, transaction currency, branch name, branch code, user, teller, time, القناة, العملة, عملة, عملة العملية, رمز الفرع, اسم الفرع, المستخدم, الوقت',
+    'channel, currency, ccy, branch name, branch code, user, teller, time, القناة, العملة, عملة, رمز الفرع, اسم الفرع, المستخدم, الوقت',
   ),
 ];
 
@@ -162,26 +162,6 @@ const IN_DAYS: Sought = { cols: DAYS };
 const IN_FIGURES: Sought = { cols: [...SIDES, ...MONEY, ...REFERENCES, ...TEXTS] };
 const IN_TEXTS: Sought = { cols: [...SIDES, ...REFERENCES, ...TEXTS] };
 const FEES: Sought = { cols: [column('fee', 'الرسوم', 'Fee', 'fees, charge, charges, commission, رسم, عمولة, عمولات')] };
-const STATUSES: Sought = {
-  cols: [
-    column(
-      'status',
-      'الحالة',
-      'Status',
-      'state, transaction status, txn status, trx status, payment status, posting status, حالة العملية, حالة الحركة, حالة المعاملة, حالة الدفع',
-    ),
-  ],
-};
-const BILLED: Sought = {
-  cols: [
-    column(
-      'billed',
-      'مبلغ الفوترة',
-      'Billing amount',
-      'billed amount, amount billed, amount in account currency, amount in local currency, local amount, المبلغ المفوتر, المبلغ بعملة الحساب, المبلغ بالعملة المحلية',
-    ),
-  ],
-};
 
 const isText = (cell: CellContent): boolean => typeof cell === 'string' && /\p{L}|#/u.test(cell) && !isDay(cell);
 
@@ -219,11 +199,21 @@ function columnAt(lines: Rows, at: number, titles: Row): Column {
   return { at, title, filled, different: new Set(filled.map(textIn)).size, kind, is };
 }
 
+/** Titles of amounts in the currency of the account, of statuses, and of the two sides of a card. */
+const BILLED =
+  /^(?:billing|billed|local) amount|^amount (?:billed|in (?:account|local) currency)|^مبلغ (?:فوتره|مفوتر|بعمله حساب|بالعمله محليه)/;
+const STATUS =
+  /^(?:(?:transaction|trans|txn|trx|payment|posting) )?(?:status|state)$|^حاله(?: (?:عمليه|حركه|معامله|دفع|تنفيذ))?$/;
+const PURCHASES = /^(?:purchases?|مشتريات)$/;
+const PAYMENTS = /^(?:payments?|مدفوعات)$/;
+
+const isCalled = ({ parts }: Title, name: RegExp): boolean => parts.some((part) => name.test(part));
+
 /** Whether a title says that its amounts are in the currency of the account: "Billing amount", "Amount in SAR". */
 export function isBilled(title: Title): boolean {
   const [name = '', currency] = title.text.split(/ in | بال| ?[()]| (?=[a-z]{3}$)/);
   const isOwn = !!currency && currencyCalled(currency) === cur();
-  return 'billed' in columnsIn([title], BILLED) || (isOwn && /^(?:transaction )?amount$|^مبلغ(?: عمليه)?$/.test(name));
+  return isCalled(title, BILLED) || (isOwn && /^(?:transaction )?amount$|^مبلغ(?: عمليه)?$/.test(name));
 }
 
 /** Whether a column numbers the rows of the file, from either end. */
@@ -337,23 +327,19 @@ const hasAllOf = (lines: Rows, one: number, other: number): boolean =>
     return !amount || amount * (writtenAmount(row[one]) ?? 0) > 0;
   });
 
-/** Titles on the statement of a card. */
-const PURCHASES = /^(?:purchases?|مشتريات)$/;
-const PAYMENTS = /^(?:payments?|مدفوعات)$/;
-
 /** The columns, with what their titles only say beside those of the others. */
 function withTitlesBeside(columns: readonly Column[], lines: Rows): Column[] {
   const figures = columns.filter(({ kind }) => kind === 'figure');
   const isNamed = (name: string): boolean => figures.some(({ is }) => is === name);
-  const isCalled = ({ title }: Column, name: RegExp): boolean => title.parts.some((part) => name.test(part));
-  const isOfCard = !isNamed('credit') && [PURCHASES, PAYMENTS].every((name) => figures.some((column) => isCalled(column, name)));
+  const isOfCard =
+    !isNamed('credit') && [PURCHASES, PAYMENTS].every((name) => figures.some(({ title }) => isCalled(title, name)));
   const foreign = figures.filter(({ is, title }) => is === 'amount' && !isBilled(title));
   const meaningOf = (column: Column): string | undefined => {
     const { at, title, is } = column;
     if (isBilled(title) && foreign.some((other) => hasAllOf(lines, at, other.at))) return 'billed';
     // The amounts that are paid to a card come in.
-    if (isOfCard && isCalled(column, PURCHASES)) return 'debit';
-    if (isOfCard && isCalled(column, PAYMENTS)) return 'credit';
+    if (isOfCard && isCalled(title, PURCHASES)) return 'debit';
+    if (isOfCard && isCalled(title, PAYMENTS)) return 'credit';
     const isSide = isNamed('debit') || figures.some((other) => other.filled.length && areSides(lines, at, other.at));
     // "Amount in SAR" isn't "Amount in", unless "Amount out SAR" stands beside it.
     return is === 'credit' && /^amount in \S/.test(title.text) && !isSide ? 'amount' : is;
@@ -429,7 +415,8 @@ function moneyAmong(
     const found = money.filter(({ is }) => keys.includes(is)).map(({ at }) => at);
     return found.sort((a, b) => Number(named.includes(b)) - Number(named.includes(a)));
   };
-  const titled = [having('debit'), having('credit'), [...having('billed'), ...having('amount', 'side')]];
+  const billed = having('billed');
+  const titled = [having('debit'), having('credit'), having('billed', 'amount', 'side')];
   const isOfCodes = ({ filled }: Column): boolean => filled.some((cell) => typeof cell === 'string' && /^0\d/.test(cell));
   const others = money.filter((column) => isNumbered(column) || isOfCodes(column)).map(({ at }) => at);
   const [balances, untitled] = [having('balance'), having(undefined).filter((at) => !others.includes(at))];
@@ -442,7 +429,8 @@ function moneyAmong(
   );
   const balance = running?.balance ?? balances[0];
   const { all, most } = effectsOn(running);
-  const [debit, credit, amount] = titled.map((columns) => most(columns, all));
+  // Where others fit the balance as well, the billed amounts count.
+  const [debit, credit, amount] = titled.map((columns) => most(columns, (at) => all(at) + (billed.includes(at) ? 0.5 : 0)));
   const amounts =
     debit !== undefined && credit !== undefined
       ? { debit, credit }
@@ -472,7 +460,8 @@ function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns
   };
   const isEither = ({ different, filled }: Column): boolean =>
     different === 2 && filled.length === lines.length && filled.every((cell) => /^\p{L}+$/u.test(textIn(cell)));
-  const others = short.filter(({ is }) => !is || is === 'side');
+  const areCurrencies = ({ filled }: Column): boolean => filled.every((cell) => isCurrency(textIn(cell)));
+  const others = short.filter((column) => (!column.is || column.is === 'side') && !areCurrencies(column));
   const titled = others.find(({ is }) => is === 'side');
   const known = short.find((column) => isKnown(column)) ?? others.find(isTelling);
   return (known ?? others.find((column) => isKnown(column, sidesAmong(column.filled))) ?? titled ?? others.find(isEither))?.at;
@@ -537,21 +526,16 @@ export function bDetect(rows: Rows): StatementHead {
   const used = [...Object.values(amounts), side];
   const free = of('text', 'figure').filter(({ at, filled }) => filled.length && !used.includes(at));
   const { fee } = amount === undefined ? {} : columnsNamed(columns, FEES);
-  const { status } = columnsNamed(of('text'), STATUSES);
+  const status = of('text').find(({ title }) => isCalled(title, STATUS))?.at;
   const map = { ...days, ...amounts, fee, side, status, ...textsAmong(free, lines, status) };
   return { hdr, titles, map, agreeing: running?.signs.size ?? 0 };
 }
 
-/**
- * The columns with other positions for some of them; -1 for those that are missing. Amounts stand in one column or in two. That of
- * statuses is found by its title, whatever else it is read for.
- */
+/** The columns with other positions for some of them; -1 for those that are missing. Amounts stand in one column or in two. */
 export const withColumns = (map: StatementColumnMap, columns: Readonly<Record<string, number>>): StatementColumnMap =>
   Object.entries(columns).reduce((earlier, [column, at]) => {
     const instead = column === 'amount' ? ['debit', 'credit'] : ['debit', 'credit'].includes(column) ? ['amount', 'side'] : [];
-    const others = Object.entries(earlier).filter(
-      ([key, other]) => key === 'status' || (other !== at && !(at >= 0 && instead.includes(key))),
-    );
+    const others = Object.entries(earlier).filter(([key, other]) => other !== at && !(at >= 0 && instead.includes(key)));
     return { ...Object.fromEntries(others), [column]: at < 0 ? undefined : at };
   }, map);
 

@@ -362,8 +362,11 @@ test.each<[string, table: string, amounts: number[], undone: number]>([
   ],
   ['only described so', 'Date,Description,Amount\n{1},Cancelled,-40\n{2},Pending,-50', [-40, -50], 0],
 ])('transactions that never happened are left out, but not those that changed the account: %s', (_, table, amounts, undone) => {
-  const read = readTable(bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')));
+  const rows = bCSV(table.replace(/{(\d)}/g, '2026-03-0$1'));
+  const read = readTable(rows);
   expect([read.lines.map(({ amt }) => amt), read.undone]).toEqual([amounts, undone]);
+  // The user may say that the file has no statuses.
+  expect(readTable(rows, { columns: { status: -1 } }).lines).toHaveLength(amounts.length + undone);
   // What is pending now has another status in the next file.
   expect(read.lines.some(({ desc }) => /done|completed|مكتملة/i.test(desc))).toBe(false);
 });

@@ -8,12 +8,17 @@ import type { Rows, StatementColumnMap } from './statement-columns.ts';
 
 type Row = Rows[number];
 
-const PENDING = /^(?:pending|processing|in pro(?:cess|gress)|on hold|معلقه?|قيد|(?:في |ب)انتظار)(?!\p{L})/u;
+const PENDING =
+  /^(?:pending|processing|in pro(?:cess|gress)|on hold|معلقه?|(?:قيد|تحت|جاري?) (?:تنفيذ|معالجه|انتظار|مراجعه)|(?:في |ب)انتظار)(?!\p{L})/u;
 const FAILED = /^(?:failed|unsuccessful|declined|rejected|cancell?ed|فاشله?|فشلت?|غير ناجحه?|مرفوضه?|ملغ(?:ي|اه|يه))(?!\p{L})/u;
 const RETURNED = /return|revers|refund|cancel|ارجاع|اعاده|مرتجع|استرجاع|استرداد|مسترد|عكس|الغاء/;
 
-/** Whether the narrative of a line says that it takes back another one. */
-const isReturn = (text: string, other: string): boolean => text.includes(other) || other.includes(text) || RETURNED.test(text);
+/** Whether a line takes back an earlier one. */
+function isReturn(line: StatementLineDraft, { amt, date, desc }: StatementLineDraft): boolean {
+  if (line.amt !== -amt || line.date < date) return false;
+  const [text, earlier] = [line.desc, desc].map(wordsOf) as [string, string];
+  return text.includes(earlier) || earlier.includes(text) || RETURNED.test(text);
+}
 
 /**
  * The rows with an amount that are pending or failed. Some changed the account all the same: the balance holds them. Where it doesn't
@@ -31,22 +36,21 @@ export function undoneRows<Line extends StatementLineDraft>(
   if (!undone.size) return undone;
 
   const rowsOf = new Map([...read].map(([row, line]) => [line, row]));
-  const failed: { row: Row; amt: number; text: string }[] = [];
+  const failed: Line[] = [];
   let last: Line | undefined;
   for (const line of sorted) {
     const row = rowsOf.get(line) as Row;
     const hasBalance = typeof line.bal === 'number';
-    const text = wordsOf(line.desc);
     const isHeld = last && hasBalance ? agreementOf([last, line]) !== 0 : undefined;
     if (isHeld) undone.delete(row);
-    if (!isCalled(row, FAILED)) {
-      const taken = failed.findLast((other) => other.amt === -line.amt && isReturn(text, other.text));
-      if (taken) {
-        undone.delete(taken.row);
-        failed.splice(failed.indexOf(taken), 1);
-      }
-    } else if (isHeld !== false) failed.push({ row, amt: line.amt, text });
+    if (isHeld !== false && isCalled(row, FAILED)) failed.push(line);
     if (hasBalance && !undone.has(row)) last = line;
+  }
+  for (const line of sorted) {
+    const returned = failed.findLast((earlier) => isReturn(line, earlier));
+    if (!returned || isCalled(rowsOf.get(line) as Row, FAILED)) continue;
+    undone.delete(rowsOf.get(returned) as Row);
+    failed.splice(failed.indexOf(returned), 1);
   }
   return undone;
 }
