@@ -694,6 +694,16 @@ test.each([
   expect(row?.x?.choice?.proposal).toBe(proposal || undefined);
 });
 
+test('the name of an expense isn’t taken for money that is owed', () => {
+  const trial = (row: string) => pendingImport('ob', '', [sheet('', `Account,Debit,Credit,Type\n${row}\nBank,5,,`)], 0, TODAY);
+  const accountOf = (row: string) => completed(impCheck(trial(row)))[0]?.x?.choice?.value;
+  const rows = ['Subcontractors,,5,', 'Subcontractors,5,,', 'Subcontractors,,5,Expense', 'Inventory adjustments,,5,'];
+  expect(rows.map(accountOf)).toEqual(['', '5102', '5102', '5106']);
+  // It was an expense in an earlier file.
+  completed(impRun(trial('Subcontractors,,5,Expense')));
+  expect(accountOf('Subcontractors,,5,')).toBe('5102');
+});
+
 test('once an account is the goods of a warehouse, those of the others are proposed as the same', () => {
   const rows =
     'Account,Type,Debit,Credit\nMain bank,Asset,50,\nRiyadh warehouse,Asset,30,\nDammam warehouse,Asset,20,\nCapital,Equity,,100';
@@ -875,7 +885,8 @@ test.each([
   ['after', ['assets', 'ob']],
   ['before', ['ob', 'assets']],
 ])('assets without categories end on the accounts of the trial balance that comes %s them', (_, kinds) => {
-  completed(impRun({ ...trialWithAssets('coa'), confirmed: true }));
+  // The deposit for electricity is no customer.
+  completed(impRun({ ...trialWithAssets('coa'), choices: { 3: '+11' }, confirmed: true }));
   const racking = S.accounts.find(({ en }) => en === 'Pallet Racking')?.code ?? '';
   // Three answers are enough for four assets.
   const assets = register({ 2: 'VEH', 4: racking, 5: 'FUR' });

@@ -7,6 +7,7 @@ import { fld, type Option, sel } from '../../shell/fields.ts';
 import { everydayKinds } from './accounts/account-choices.ts';
 import { written } from './accounts/account-rows.ts';
 import { IN_ADVANCE, plainName } from './accounts/account-words.ts';
+import { isUnclear } from './accounts/file-accounts.ts';
 import type { ImportRowResult } from './import.ts';
 import type { PendingImport } from './kinds/import-kind.ts';
 
@@ -50,7 +51,7 @@ export function questionsAbout(pending: PendingImport, results: readonly ImportR
   if (!open.length) return false;
   const unknown = unknownAccounts(pending, results);
   const others = unknown.length ? [] : open;
-  const unproposed = others.filter(({ x }) => !x?.choice?.proposal);
+  const unclear = others.filter(({ x }) => isUnclear(x?.choice?.proposal));
   const rows = [...open.map((result): Option => [result.i, labelOf(result)]), absent()];
   return html`
     <section class="panel">
@@ -77,12 +78,12 @@ export function questionsAbout(pending: PendingImport, results: readonly ImportR
         unknown.map((account) => [nm(account), `imsystem:${account.code}`, rows]),
       )}
       ${ask(
-        'لا يظهر من الملف ما هذه الحسابات. ما نوع كل منها؟',
-        'The file doesn’t tell what these accounts are. What is each of them?',
-        unproposed.map((result) => [labelOf(result), `imchoice:${result.i}`, everydayKinds()]),
+        'ما نوع كل من هذه الحسابات؟',
+        'What is each of these accounts?',
+        unclear.map((result) => [labelOf(result), `imchoice:${result.i}`, everydayKinds()]),
       )}
       ${
-        unproposed.length < others.length &&
+        unclear.length < others.length &&
         html`
           <p>
             ${L(

@@ -9,6 +9,7 @@ import { bal, contactBal } from '../../ledger/balances/balances.ts';
 import { emptyCompany } from '../../ledger/company.ts';
 import { ctyApply } from '../../ledger/countries.ts';
 import { acc, role } from '../../ledger/lookups.ts';
+import { isTrialBalance } from '../../ledger/posting/imported-balances.ts';
 import type { Account, ItemCategory } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
@@ -16,7 +17,9 @@ import { financialPosition } from '../../reports/reports/position.ts';
 import { accCat } from '../../shell/accounts/account-categories.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV, bReadFile } from '../workbooks/table-file.ts';
-import { impCheck, impRun, pendingImport } from './import.ts';
+import { everydayKinds } from './accounts/account-choices.ts';
+import { isUnclear } from './accounts/file-accounts.ts';
+import { type ImportRowResult, impCheck, impRun, pendingImport } from './import.ts';
 import { unknownAccounts } from './import-questions.ts';
 import type { PendingImport } from './kinds/import-kind.ts';
 
@@ -60,6 +63,12 @@ const CALLED: Record<string, string> = {
   vat_out: 'ض.ق.م على المبيعات',
 };
 
+/** The answers for accounts that are neither customers, suppliers nor goods, though nothing else is known of them. */
+const newAccounts = (results: readonly ImportRowResult[]): Record<number, string> =>
+  Object.fromEntries(
+    results.flatMap(({ i, x }) => (x?.choice?.proposal && isUnclear(x.choice.proposal) ? [[i, x.choice.proposal]] : [])),
+  );
+
 /** Answers the questions of the preview, takes its proposals for the others, and imports. Returns the rows with errors. */
 function imported(pending: PendingImport): string[] {
   const results = completed(impCheck(pending));
@@ -67,7 +76,7 @@ function imported(pending: PendingImport): string[] {
     const row = results.find(({ row }) => row.text('ar') === CALLED[account.role ?? '']);
     return row ? [[row.i, account.code] as const] : [];
   });
-  const answered = { ...pending, choices: Object.fromEntries(choices), confirmed: true };
+  const answered = { ...pending, choices: { ...newAccounts(results), ...Object.fromEntries(choices) }, confirmed: true };
   atomic(() => completed(impRun(answered)));
   return results.flatMap(({ i, err }) => (err ? `${pending.name} ${i}: ${err}` : []));
 }
@@ -130,7 +139,7 @@ test('the files of another program, in the suggested order, give its balance she
 
 test('an account that was taken for a new one is chosen again for the balances', async () => {
   const chart = await upload('coa', 'trial-balance');
-  completed(impRun({ ...chart, confirmed: true }));
+  completed(impRun({ ...chart, choices: newAccounts(completed(impCheck(chart))), confirmed: true }));
   expect(await importDetails()).toEqual([]);
   const trial = await upload('ob', 'trial-balance');
   const goods = completed(impCheck(trial)).find(({ row }) => row.text('ar') === 'بضاعة بالمخازن');
@@ -279,6 +288,40 @@ test.each([
     'Land',
   ]);
 });
+
+test.each(['ob, City, Ministry, ob', 'City, ob, Ministry', 'Ministry, City, ob'])(
+  'another account of customers is asked about, and each list of invoices counts once: %s',
+  (order) => {
+    openNew('AE');
+    const list = (party: string, amount: string): string => `Customer,Number,Date,Open amount\n${party},1,2026-05-01,"${amount}"`;
+    const files: Record<string, string> = {
+      ob: `Account,Type,Debit,Credit
+Accounts receivable,Asset,"31,500.00",
+Government sector,Asset,"8,715.25",
+Prepaid rent,Asset,"8,000.00",
+Share capital,Equity,,"48,215.25"`,
+      City: list('City', '31,500.00'),
+      Ministry: list('Ministry', '8,715.25'),
+    };
+    const read = (kind: string, text: string) => pendingImport(kind, '', [{ name: '', rows: bCSV(text) }], 0, '2026-06-30');
+    imported(read('customers', 'Name\nCity\nMinistry'));
+    const kindOf = (name: string): string => String(everydayKinds().find(([, label]) => label === name)?.[0]);
+    const choices = { 3: kindOf('What customers owe'), 4: kindOf('Other money or goods it has, or others owe it') };
+    for (const name of order.split(', ')) {
+      const pending = { ...read(name === 'ob' ? name : 'openinv', files[name] ?? ''), confirmed: true };
+      const open = completed(impCheck(pending)).flatMap(({ i, x }) => (x?.choice?.isOpen ? String(i) : []));
+      // What was answered once isn't asked again.
+      expect(open).toEqual(name === 'ob' && !S.entries.some(isTrialBalance) ? Object.keys(choices) : []);
+      completed(impRun(open.length ? { ...pending, choices } : pending));
+    }
+    expect([financialPosition('2026-06-30').totalAssets, bal(role('ar')), bal(role('opening')), checkBooks(S)]).toEqual([
+      48_215.25,
+      40_215.25,
+      0,
+      [],
+    ]);
+  },
+);
 
 test('balances of suppliers that come again leave out advances that have an account of their own', () => {
   openNew('AE');

@@ -2,7 +2,7 @@ import { append, keep } from '../../../kernel/atomic.ts';
 import { S } from '../../../kernel/state.ts';
 import { L } from '../../../kernel/texts.ts';
 import { audit } from '../../../ledger/audit.ts';
-import { acc, accLabel } from '../../../ledger/lookups.ts';
+import { acc, accLabel, role } from '../../../ledger/lookups.ts';
 import { faNextCode } from '../../../ledger/posting/asset-accounts.ts';
 import type { Account } from '../../../ledger/records.ts';
 import { CHOICES } from '../../../shell/choices.ts';
@@ -31,18 +31,29 @@ function accountChoices(): Option[] {
   return choices.map((choice) => [choice, choiceLabel(choice)]);
 }
 
-/** What an account can be in the words of an owner, each as a new account below its header. */
+/**
+ * What an account can be in the words of an owner. Several accounts of customers are one here, which lists of open invoices
+ * divide, and so are those of suppliers and goods. All others become a new account below their header.
+ */
 export function everydayKinds(): Option[] {
+  const shared: Option[] = [
+    [role('ar'), L('ما على العملاء للشركة', 'What customers owe')],
+    [role('ap'), L('ما على الشركة للموردين', 'What the company owes suppliers')],
+    [role('inventory'), L('بضاعة في المخزن', 'Goods in stock')],
+  ];
   const kinds: Option[] = [
     [`${headerFor('asset')}$`, L('بنك أو صندوق', 'A bank account or cash box')],
     [headerFor('fixed'), L('شيء تستعمله الشركة سنوات', 'Something the company uses for years')],
-    [headerFor('asset'), L('مال أو بضاعة للشركة، أو مبلغ لها عند غيرها', 'Money or goods it has, or others owe it')],
-    [headerFor('liability'), L('دين على الشركة', 'Money it owes')],
+    [
+      headerFor('asset'),
+      L('مال أو بضاعة أخرى للشركة، أو مبلغ آخر لها عند غيرها', 'Other money or goods it has, or others owe it'),
+    ],
+    [headerFor('liability'), L('دين آخر على الشركة', 'Other money it owes')],
     [headerFor('equity'), L('مال الملاك أو مسحوباتهم', "The owners' money, or what they took out")],
     [headerFor('revenue'), L('إيراد أو خصم منه', 'Income, or a deduction from it')],
     [headerFor('expense'), L('مصروف', 'An expense')],
   ];
-  return kinds.flatMap(([header, text]): Option[] => (header ? [[`+${header}`, text]] : []));
+  return [...shared, ...kinds.flatMap(([header, text]): Option[] => (header ? [[`+${header}`, text]] : []))];
 }
 
 CHOICES['fileAccounts'] = { all: accountChoices, count: () => S.accounts.length, label: choiceLabel };

@@ -111,6 +111,9 @@ const NAMED: readonly Named[] = [
 /** Accounts whose balance is usually on the other side than that of their type: what reduces sales, purchases or capital. */
 export const REDUCING = /مردودات|مرتجع|خصم|مسحوبات|خسائر مرحله|returns?\b|discount|drawings|dividends|accumulated loss/;
 
+/** Expenses that turn into gains as easily. */
+export const EITHER_SIDE = /فروق|ارباح|adjust|differ|gain/;
+
 const findIn = (list: readonly Named[], text: string): Named | undefined =>
   list.find(([, names]) => names.every((pattern) => pattern.test(text)));
 

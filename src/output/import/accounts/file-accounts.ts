@@ -51,6 +51,13 @@ export function headerFor(sort: Sort, texts: readonly string[] = []): string {
 }
 
 /**
+ * Whether the user has to say what a row is. One that is only proposed as a new current asset or debt may as well be another
+ * account of customers, suppliers or goods.
+ */
+export const isUnclear = (proposal = ''): boolean =>
+  ['', `+${headerFor('asset')}`, `+${headerFor('liability')}`].includes(proposal);
+
+/**
  * Proposes an account for rows that were not recognised. Whatever is proposed has the type that the row has: one whose type
  * doesn't follow from the file gets no proposal, and the user is asked what it is.
  */
@@ -152,7 +159,7 @@ export function fileChart(
       // Somebody may have answered for a whole group.
       const group = tree.get(row)?.findLast((header) => choices[header.i]);
       const own = answerFor(row);
-      const choice = own || (group && choices[group.i]) || (confirmed ? proposal : '');
+      const choice = own || (group && choices[group.i]) || (confirmed && !isUnclear(proposal) ? proposal : '');
       const isKnown = !choices[row.i] && !!known.get(row);
       return { choice, proposal, isHeader, isKnown, key: keyOf(row), name: written(row).name };
     },
