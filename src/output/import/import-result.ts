@@ -16,11 +16,11 @@ import { takeoverFigures } from './takeover-figures.ts';
 
 /** The imports after which the books have the balances of the file. That of a chart may be a trial balance. */
 async function importsOf(pending: PendingImport): Promise<PendingImport[]> {
-  const { k, name, sheets, sheet, confirmed, written } = pending;
+  const { k, name, sheets, sheet, choices, confirmed, written } = pending;
   if (k !== 'coa') return ['ob', 'openinv'].includes(k) ? [pending] : [];
   // In a chart without balances, other figures could be taken for them, such as the codes of headers.
   if (!BALANCE_COLUMNS.some(({ key }) => pending.map[key] !== undefined)) return [];
-  const balances = { ...pendingImport('ob', name, sheets, sheet), confirmed, written };
+  const balances = { ...pendingImport('ob', name, sheets, sheet), choices, confirmed, written };
   return balances.miss.length || !isClear(await inSlices(styleOf(balances))) ? [] : [pending, balances];
 }
 
