@@ -6,10 +6,12 @@ import { bPost, install as installBank } from '../../src/intake/bank/bank-postin
 import { keep } from '../../src/kernel/atomic.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
 import { completed } from '../../src/kernel/steps.ts';
+import { bal, contactBal } from '../../src/ledger/balances/balances.ts';
 import { ensureEmpAccounts } from '../../src/ledger/chart.ts';
 import { saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
+import { role } from '../../src/ledger/lookups.ts';
 import { preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { docTotals } from '../../src/ledger/posting/lines.ts';
 import { saveJournalDraft } from '../../src/ledger/posting/posting.ts';
@@ -30,7 +32,7 @@ import { saveBom } from '../../src/management/production/bill-of-materials.ts';
 import { produce } from '../../src/management/production/production.ts';
 import { docPeople } from '../../src/output/forms/form.ts';
 import { impRun, pendingImport } from '../../src/output/import/import.ts';
-import { approveRequest, correctVoucher, gate } from '../../src/tenancy/approvals/approvals.ts';
+import { approveRequest, correctVoucher, gate, rejectRequest } from '../../src/tenancy/approvals/approvals.ts';
 import { type ApprovalRequest, RTYPES, serviceNames } from '../../src/tenancy/approvals/requests.rules.ts';
 import type { ApprovalType } from '../../src/tenancy/roles.rules.ts';
 import { ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
@@ -363,4 +365,30 @@ test('of two people who import the same open invoices at the same moment, the se
     answers.push(await page.send());
   }
   expect(answers).toEqual([[200], [422, expect.stringMatching('Another import has brought some of these balances')]]);
+});
+
+test('invoices that divide a trial balance are approved by whoever may post them, also after others were rejected', async () => {
+  // A corrected trial balance has 90,000 more. The rule for invoices names human resources alone.
+  const trial = await does('cfo', () => {
+    importFile('ob', 'account,debit,credit', '1103,180700,', '3101,,91100');
+    return S.requests.at(-1)?.id ?? '';
+  });
+  await does('hr', () => approveRequest(trial));
+  const admin = await server.as('admin');
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const roles = store.roles.map((role) => (role.id === 'sales' ? { ...role, perms: [...role.perms, 'gl.create'] } : role));
+  await admin.call('PUT /api/tenants/:id/store', { ...store, roles } as typeof store, TENANT);
+  const [first, second] = ['1,50000', '2,40000'].map((row) => () => {
+    const [no, amount] = row.split(',');
+    importFile('openinv', 'type,party,invoice_no,date,amount', `customer,C-2,T-${no},2026-01-05,${amount}`);
+    return S.requests.at(-1)?.id ?? '';
+  }) as [() => string, () => string];
+  const rejected = await does('sales', first);
+  const waiting = await does('sales', second);
+  await does('accountant', () => rejectRequest(rejected, 'x'));
+  const again = await does('sales', first);
+  const owed = () => [bal(role('ar')), contactBal('seated')];
+  const [total = 0, before = 0] = await does('auditor', owed);
+  for (const id of [again, waiting]) await does('accountant', () => approveRequest(id));
+  expect(await does('auditor', owed)).toEqual([total, before + 90_000]);
 });

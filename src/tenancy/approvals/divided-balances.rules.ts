@@ -59,13 +59,16 @@ addSum(ENTRIES, {
 const taken = (name: string, account: string, books: Books, sums: Sums, mark = (place: string): string => place): number =>
   sum([account, ...['ar', 'ap'].filter((role) => books.role(role) === account)], (place) => sums.sum(name, mark(place)));
 
-/** What trial balances have left on an account. What awaits its approval has taken its part, but can't add to it. */
+/**
+ * What trial balances have left on an account. What awaits its approval has taken its part, but can't add to it. What `books` have
+ * posted since `documents` and `entries` waits no longer.
+ */
 export function leftOfTrialBalances(account: string, books: Books, documents: Sums = books, entries: Sums = books): number {
-  const takenBy = (mark?: (place: string) => string): number =>
+  const takenBy = (documents: Sums, entries: Sums, mark?: (place: string) => string): number =>
     taken(DOCUMENTS, account, books, documents, mark) + taken(ENTRIES, account, books, entries, mark);
-  const left = r2(books.sum('trial balances', account) - takenBy());
+  const left = r2(books.sum('trial balances', account) - takenBy(documents, entries));
   const side = Math.sign(left);
-  return side * Math.max(0, Math.min(left * side, (left - takenBy(waiting)) * side));
+  return side * Math.max(0, Math.min(left * side, (left - takenBy(books, books, waiting)) * side));
 }
 
 /** Whether more than half of an amount is left to be divided. */
