@@ -1082,8 +1082,11 @@ test('the first list of an account divides its trial balance, however much it ha
     ['items', 'Name,Qty,Cost\nCement,10,9000', 2400.25, 14_200, 1],
     ['openinv', 'Customer,Number,Date,Amount\nC-1,1,2026-05-01,1500', 2400.25, 14_200],
     ['openinv', 'Customer,Number,Date,Amount\nC-1,2,2026-05-02,1000', 2400.25, 14_200],
+    // The advance lowers what customers owe: it belongs to the trial balance, as 99.75 too much is listed.
+    ['openinv', 'Customer,Number,Date,Amount\nC-2,A-1,2026-05-02,-99.75', 2400.25, 14_200],
     ['openinv', 'Customer,Number,Date,Amount\nC-2,3,2026-05-03,700', 3100.25, 14_200],
-    ['items', 'Name,Qty,Cost\nSand,5,100', 3100.25, 14_700, 1],
+    ['openinv', 'Customer,Number,Date,Amount\nC-2,A-2,2026-05-03,-50', 3050.25, 14_200, 1],
+    ['items', 'Name,Qty,Cost\nSand,5,100', 3050.25, 14_700, 1],
   ];
   for (const [kind, rows, customers, goods, waiting = 0] of lists) {
     const { length } = S.requests;

@@ -1,6 +1,7 @@
 import { keep } from '../../../kernel/atomic.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail } from '../../../kernel/texts.ts';
+import { signed } from '../../../ledger/balances/balances.ts';
 import { joined } from '../../../ledger/books.ts';
 import { acc, asset, bill, entry, openBooks, role, sale } from '../../../ledger/lookups.ts';
 import { r2 } from '../../../ledger/money.ts';
@@ -186,7 +187,8 @@ const hasDetails = (account: string): boolean =>
 /**
  * The accounts of a trial balance that details divide, by those on which they are posted with these amounts. The first list of an
  * account may have more than the trial balance. Later ones only divide it when more than half of their total is left there: others
- * bring what was forgotten, and are offset by the account for opening balances.
+ * bring what was forgotten, and are offset by the account for opening balances. Advances and credit notes lower the balance: they
+ * belong to the trial balance while its details don't add up to it.
  */
 export function dividedBy(details: ReadonlyMap<string, number>): Map<string, string> {
   const accounts = new Set(S.entries.filter(isTrialBalance).flatMap(({ lines }) => lines.map(({ acc }) => acc)));
@@ -198,9 +200,10 @@ export function dividedBy(details: ReadonlyMap<string, number>): Map<string, str
   const totals = new Map<string, number>();
   for (const [code, place] of places) add(totals, place, details.get(code) ?? 0);
   const isDivided = (place: string): boolean => {
-    const rest = left.get(place) ?? 0;
+    const [total, rest] = [totals.get(place) ?? 0, left.get(place) ?? 0];
     const isFirst = (): boolean => !!rest && rest === r2(openBooks.sum('trial balances', place)) && !hasDetails(place);
-    return isMostlyLeft(totals.get(place) ?? 0, rest) || isFirst();
+    const isCredit = signed(place, sidesOf(total)) < 0 && Math.abs(rest) >= 1;
+    return isMostlyLeft(total, rest) || isCredit || isFirst();
   };
   return new Map([...places].filter(([, place]) => isDivided(place)));
 }
