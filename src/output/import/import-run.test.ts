@@ -224,10 +224,7 @@ test('what the list of an owner without capital has left over is the capital, al
   const list = (bank: number) => file('ob', `${BALANCES}1102,${bank},\n1103,300,\n2101,,250`);
   S.approvalRules = [];
   run(file('openinv', `${INVOICES}customer,C-001,1,2026-01-05,,300`));
-  const rows = check(list(700)).flatMap(({ x }) => x ?? []);
-  expect(String(templateOf('ob').compared?.(rows, list(700))).replace(/<[^>]*>/g, '')).toContain(
-    'The rest is the capital: 750.00',
-  );
+  expect(compared(list(700))).toContain('The rest is the capital: 750.00');
   for (const bank of [700, 900]) run(list(bank));
   expect([bal('3101'), bal(role('opening'))]).toEqual([950, 0]);
   // Some of the accounts tell nothing about the others.
@@ -235,14 +232,30 @@ test('what the list of an owner without capital has left over is the capital, al
   expect([bal('3101'), bal(role('opening'))]).toEqual([950, 100]);
 });
 
+/** What the preview of opening balances says beside their rows. */
+function compared(pending: PendingImport): string {
+  const rows = check(pending).flatMap(({ x }) => x ?? []);
+  return String(templateOf('ob').compared?.(rows, pending)).replace(/<[^>]*>/g, '');
+}
+
 test('goods that were forgotten stay when the trial balance comes again, and others that it has since are counted once', () => {
   const trial = (bank: number, goods: number) => file('ob', `${BALANCES}1102,${bank},\n1108,${goods},\n3101,,1300`);
   const goods = (code: string, qty: number) => file('items', `${ITEMS}${code},${code},stock,,${qty},10,`);
   S.approvalRules = [];
-  for (const pending of [trial(700, 600), goods('OLD', 60), goods('FORGOTTEN', 10), trial(900, 600)]) run(pending);
-  expect([bal('1102'), bal('1108'), bal(role('opening'))]).toEqual([900, 700, 300]);
-  run(trial(900, 700));
-  expect([bal('1108'), bal(role('opening'))]).toEqual([700, 300]);
+  for (const pending of [trial(700, 600), goods('OLD', 60), goods('FORGOTTEN', 10)]) run(pending);
+  // The trial balance comes with the same goods, twice with 20 of them written off, and then with those that were forgotten.
+  const balances = [600, 600, 580, 580, 680].map((amount, at) => {
+    const stays = compared(trial(900 + at, amount)).includes('100.00 of it came after an earlier trial balance, and stays');
+    run(trial(900 + at, amount));
+    return [bal('1108'), stays];
+  });
+  expect(balances).toEqual([
+    [700, true],
+    [700, true],
+    [680, true],
+    [680, true],
+    [680, false],
+  ]);
 });
 
 const TRIAL = `${BALANCES}1102,700,\n1103,300,\n2101,,250\n4101,,900\n5202,150,`;

@@ -3,7 +3,7 @@ import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr } from '../../../kernel/texts.ts';
 import { bal, signed } from '../../../ledger/balances/balances.ts';
 import { acc, accLabel, role } from '../../../ledger/lookups.ts';
-import { r2, sum } from '../../../ledger/money.ts';
+import { fmt, r2, sum } from '../../../ledger/money.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import { isTrialBalance, OPENING } from '../../../ledger/posting/imported-balances.ts';
 import { checkDate, postDraft } from '../../../ledger/posting/posting.ts';
@@ -79,7 +79,14 @@ function postingAccount(header: string, found: FileAccount, rows: readonly Openi
   return acc(account)?.postable ? account : takeAccount({ ...found, choice: `+${account}` });
 }
 
-function reasonFor({ code, file, came, difference }: Brought): string {
+function reasonFor({ code, file, came, difference, later }: Brought): string {
+  if (later) {
+    const amount = fmt(Math.abs(later));
+    return L(
+      `${amount} منه جاء بعد ميزان مراجعة سابق، ويبقى. إن كان محسوباً مرتين فانقله بقيد`,
+      `${amount} of it came after an earlier trial balance, and stays. If that counts twice, move it with an entry`,
+    );
+  }
   if (!difference) return '✓';
   if (!file)
     return L(
@@ -149,7 +156,7 @@ function comparison(rows: readonly OpeningBalance[], pending: PendingImport): Ht
           [
             { h: L('الحساب', 'Account'), f: ({ code }) => (acc(code) ? accLabel(code) : names.get(code)) },
             { h: L('في هذا الملف', 'In this file'), n: true, f: ({ file = 0 }) => M(file) },
-            { h: L('جاء من قبل', 'Came before'), n: true, f: ({ came }) => M(came) },
+            { h: L('جاء من قبل', 'Came before'), n: true, f: ({ came, later = 0 }) => M(came + later) },
             { h: L('الفرق', 'Difference'), n: true, f: ({ difference }) => M(difference) },
             { h: '', f: reasonFor },
           ],

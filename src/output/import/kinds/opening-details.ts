@@ -92,6 +92,8 @@ export interface Brought {
   /** Undefined for accounts that the trial balance lacks. */
   file: number | undefined;
   difference: number;
+  /** What came after an earlier trial balance, and stays beside this one. `came` leaves it out. */
+  later?: number;
 }
 
 /**
@@ -127,16 +129,28 @@ export function broughtFor(
 }
 
 /**
- * What has come before for the accounts of a trial balance. Where it says what the latest one said, only that counts: what was
- * added since was forgotten in both, and stays.
+ * What has come before for the accounts of a trial balance. What was added after an earlier one was forgotten there, and stays
+ * while this one says nearly the same: what each of them knew is compared, too, and the smallest difference counts. One of another
+ * day has other balances, unless they are equal.
  */
 export function cameBefore(balances: readonly Balance[], day: string): Map<string, Brought> {
-  const brought = broughtFor(balances, day);
-  const latest = S.entries.findLastIndex(isTrialBalance);
-  if (latest < 0) return brought;
-  const untilThen = S.entries.filter(({ reversedBy, reversalOf }, at) => at <= latest || reversedBy || reversalOf);
-  for (const [code, same] of broughtFor(balances, day, untilThen)) if (!same.difference) brought.set(code, same);
-  return brought;
+  const all = broughtFor(balances, day);
+  const nearest = new Map(all);
+  for (const [last, trial] of S.entries.entries()) {
+    if (!isTrialBalance(trial)) continue;
+    const known = S.entries.filter(
+      (posted, at) => at <= last || isTrialBalance(posted) || posted.reversedBy || posted.reversalOf,
+    );
+    // With only some of the accounts, it has no line on the others, and takes nothing off the one that offsets their details.
+    const has = (code: string): boolean => trial.lines.some(({ acc }) => acc === code || acc === role('opening'));
+    for (const [code, then] of broughtFor(balances, day, known)) {
+      const { file, came, difference } = then;
+      if (!file || (difference && !(trial.date === day && has(code)))) continue;
+      const isNearer = Math.abs(difference) < Math.abs(nearest.get(code)?.difference ?? file);
+      if (isNearer) nearest.set(code, { ...then, later: r2((all.get(code)?.came ?? 0) - came) });
+    }
+  }
+  return nearest;
 }
 
 /** What a request posts, as far as it tells whether and how it brings balances. */
