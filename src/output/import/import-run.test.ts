@@ -258,6 +258,19 @@ test('goods that were forgotten stay when the trial balance comes again, and oth
   ]);
 });
 
+test.each([
+  ['q', '2026-01-01', '2102,,150', 'the return for Jan – Mar 2026. Enter the day before: 31 Dec 2025'],
+  ['m', '2026-02-01', '1104,150,', 'the return for Feb 2026. Enter the day before: 31 Jan 2026'],
+  ['q', '2026-02-01', '2102,,150', ''],
+  ['q', '2025-12-31', '2102,,150', ''],
+  ['q', '2026-01-01', '2101,,150', ''],
+] as const)('VAT that is returned by %s, balances of %s: %s', (cycle, date, row, says) => {
+  S.settings.vatCycle = cycle;
+  const text = compared(file('ob', `${BALANCES}1102,700,\n${row}`, { date }));
+  expect(text).toContain(says);
+  expect(text.includes('Enter the day before')).toBe(!!says);
+});
+
 const TRIAL = `${BALANCES}1102,700,\n1103,300,\n2101,,250\n4101,,900\n5202,150,`;
 const FIGURES = 'Cash and bank700.00Customers owe300.00Suppliers are owed250.00Total assets1,000.00Profit of the year750.00';
 

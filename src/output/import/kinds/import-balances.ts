@@ -2,11 +2,14 @@ import { type Html, html } from '../../../kernel/html.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr } from '../../../kernel/texts.ts';
 import { bal, signed } from '../../../ledger/balances/balances.ts';
+import { addDays } from '../../../ledger/dates.ts';
 import { acc, accLabel, role } from '../../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../../ledger/money.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
 import { isTrialBalance, OPENING } from '../../../ledger/posting/imported-balances.ts';
 import { checkDate, postDraft } from '../../../ledger/posting/posting.ts';
+import { tax } from '../../../ledger/taxes.ts';
+import { monthsOf, vatPeriodOn } from '../../../ledger/vat/vat-periods.ts';
 import { M } from '../../../shell/cells.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
 import { gate } from '../../../tenancy/approvals/approvals.ts';
@@ -117,6 +120,19 @@ function earlierDay(date: string): Html | false {
   );
 }
 
+/** On the first day of a VAT period, the tax of the period before would be in the return of the new one. */
+function laterReturn(rows: readonly OpeningBalance[], date: string): Html | false {
+  const accounts = [role('vat_in'), role('vat_out')];
+  if (!date || !tax('S').rate || !rows.some(({ acc, dr, cr }) => dr !== cr && accounts.includes(acc))) return false;
+  const period = vatPeriodOn(date);
+  if (period.from !== date) return false;
+  const [months, before] = [monthsOf(period), pfDate(addDays(date, -1))];
+  return warning(
+    `بهذا التاريخ تدخل ضريبة هذه الأرصدة في إقرار ${months}. أدخل اليوم السابق: ${before}.`,
+    `With this date, the VAT of these balances is in the return for ${months}. Enter the day before: ${before}.`,
+  );
+}
+
 /** What an import leaves on the account for opening balances. */
 const leftOver = (rows: readonly OpeningBalance[]): number =>
   r2(bal(role('opening')) + sum(rows, ({ skip, left }) => (skip ? 0 : left)));
@@ -147,6 +163,7 @@ function comparison(rows: readonly OpeningBalance[], pending: PendingImport): Ht
         `Only sheet “${name}” is read. If the sheets are of branches, add up their balances in one sheet first.`,
       )
     }
+    ${laterReturn(balances, date)}
     ${
       compared.length > 0 &&
       html`
@@ -177,8 +194,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
   en: 'Opening balances',
   ic: 'book',
   d: [
-    'قيد افتتاحي واحد بالأرصدة كما في تاريخ البدء، من النموذج أو من ميزان المراجعة. الفرق يذهب لحساب الأرصدة الافتتاحية.',
-    'One opening entry as of the start date, from the template or a trial balance. Any difference goes to opening balance equity.',
+    'قيد افتتاحي واحد بالأرصدة كما في اليوم السابق للبدء، من النموذج أو من ميزان المراجعة. الفرق يذهب لحساب الأرصدة الافتتاحية.',
+    'One opening entry as of the day before you start, from the template or a trial balance. Any difference goes to opening balance equity.',
   ],
   right: 'gl.create',
   date: { ar: 'تاريخ القيد الافتتاحي', en: 'Opening entry date' },
