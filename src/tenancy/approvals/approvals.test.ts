@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { GATE, S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { ensureAllEmpAccounts } from '../../ledger/chart.ts';
 import { addDays, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { saveBill } from '../../ledger/documents/bills.ts';
@@ -21,6 +22,7 @@ import {
   canWithdraw,
   type Filed,
   gate,
+  gateAll,
   hasDecider,
   maySeeSalaries,
   myQueue,
@@ -76,6 +78,12 @@ describe('the gate', () => {
     expect(reason ? `${reason}: ${roles?.join(' or ') ?? 'whoever may post'}` : (result as { id: string }).id).toBe(outcome);
     expect(GATE.msg).toBe(reason ? 'Sent for approval as APR-00001' : '');
     GATE.msg = '';
+  });
+
+  test('the rule that covers the sum of several drafts says who decides on them', () => {
+    as('sales');
+    completed(gateAll('sales', [draft(60_000), draft(50_000)], 'x', ({ id }) => issueSale(id)));
+    expect(S.requests.map(({ reason, roles, amount }) => [reason, roles, amount])).toEqual([['rule', ['cfo', 'admin'], 110_000]]);
   });
 
   test('who may not create the document files nothing', () => {

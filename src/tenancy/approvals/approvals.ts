@@ -84,14 +84,17 @@ function judged<L extends GatedList>(list: L, record: Readonly<GatedRecords[L]>,
   const draft = refDoc(type, (record as { id?: string }).id);
   if (request(draft?.pending)?.status === 'pending')
     fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
-  const rule = ruleFor(list, posting, after, S.approvalRules, undefined, before);
-  return { list, record, posting, type, amount, draft, rule, isFree: !rule && can(`${module}.post`) };
+  const ruleOn = (total: number) => ruleFor(list, posting, after, S.approvalRules, { type, amount: total }, before);
+  const rule = ruleOn(amount);
+  return { list, record, posting, type, amount, draft, rule, ruleOn, isFree: !rule && can(`${module}.post`) };
 }
 
-/** Files a request for a record, or for several drafts that are decided together. A rule that covers one of them decides. */
+/** Files a request for a record, or for several drafts that are decided together. A rule that covers one of them or their sum decides. */
 function fileRequest(records: readonly ReturnType<typeof judged>[], desc: string, editor = ''): Filed {
   const first = (records.find(({ rule }) => rule) ?? records[0]) as ReturnType<typeof judged>;
-  const { list, record, posting, type, draft, rule } = first;
+  const { list, record, posting, type, draft } = first;
+  const amount = sum(records, ({ amount }) => amount);
+  const rule = first.rule ?? first.ruleOn(amount);
   const drafts = records.flatMap(({ draft }) => draft ?? []);
   const others = drafts.flatMap(({ id }) => (id === draft?.id ? [] : id));
   // What is in stock is checked when it is approved: goods may still come in until then.
@@ -100,7 +103,7 @@ function fileRequest(records: readonly ReturnType<typeof judged>[], desc: string
     id: uid(),
     no: nextNo('apr'),
     type,
-    amount: sum(records, ({ amount }) => amount),
+    amount,
     desc: desc || '',
     ref: draft?.id ?? null,
     ...(others.length && { along: others }),
