@@ -213,7 +213,7 @@ test('goods that had moved before their invoice or bill are linked to it, and mo
       const move = (kind: 'grn' | 'dn', ct: string, qty: number) =>
         postStockDoc({ kind, date, wh: 'WH-01', ct, lines: [{ item: 'PIPE', qty, cost: 6 }] });
       for (const qty of [60, 40]) move('grn', 'sup', qty);
-      for (const qty of [7, 3]) move('dn', 'cust', qty);
+      for (const qty of [7, 3, 5]) move('dn', 'cust', qty);
       const line = { item: 'PIPE', desc: 'Pipe', qty: 10, price: 12, disc: 5, tax: 'S' };
       const delivery = { ...line, item: '', desc: 'Delivery', qty: 1, price: 50 };
       saveOrder({ kind: 'so', ct: 'cust', date, valid: '', proj: '', ref: '', notes: '', lines: [line, delivery] });
@@ -232,17 +232,33 @@ test('goods that had moved before their invoice or bill are linked to it, and mo
   await expect(page.locator('#ltot')).toContainText('146.40');
   await load('From delivery note', '#s_dn', 'DN-00002');
   await button(page, 'Save & issue').click();
-  await button(page, 'Yes, with DN-00001, DN-00002').click();
+  await expect(page.getByRole('dialog')).toContainText('INV-00001');
   await expect(button(page, /eliver goods/)).toHaveCount(0);
   await page.keyboard.press('Escape');
+
+  await page.goto('/local.html#sales');
+  await button(page, 'New invoice').click();
+  await page.getByRole('dialog').getByLabel('Customer').first().selectOption('cust');
+  await chooseItem(page.getByLabel('Item, line 1'));
+  await page.getByLabel('Qty, line 1').fill('5');
+  await button(page, 'Save & issue').click();
+  await button(page, /^Yes, with DN-00003/).click();
+  await expect(button(page, /eliver goods/)).toHaveCount(0);
 
   await page.goto('/local.html#bills');
   await button(page, 'New bill').click();
   await page.getByRole('dialog').getByLabel('Supplier').first().selectOption('sup');
   for (const no of ['GRN-00001', 'GRN-00002']) await load('From goods receipt', '#b_grn', no);
+  await button(page, 'Save as draft').click();
+  await page.getByRole('row', { name: /Pipe Works/ }).click();
+  await button(page, 'Edit').click();
+  await expect(page.getByLabel('From goods receipt')).toContainText('GRN-00001, GRN-00002');
+  // The same receipt doesn't come twice.
+  await load('From goods receipt', '#b_grn', 'GRN-00002');
+  await expect(page.locator('#ltot')).toContainText('690.00');
   await button(page, 'Save & approve').click();
-  await button(page, 'Yes, with GRN-00001, GRN-00002').click();
-  await expect(button(page, /eceive goods/)).toHaveCount(0);
+  await page.goto('/local.html#grn');
+  await expect(page.getByRole('row', { name: /GRN-0000[12].*Billed/ })).toHaveCount(2);
   await page.goto('/local.html#stock');
-  await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('540.00');
+  await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('510.00');
 });

@@ -5,7 +5,7 @@ import { bal } from '../../src/ledger/balances/balances.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { bill, role, sale, stockDoc } from '../../src/ledger/lookups.ts';
-import type { Bill, Contact, Sale, StockDoc, StockDocLine } from '../../src/ledger/records.ts';
+import type { Bill, Contact, Sale, SaleLine, StockDoc, StockDocLine } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { assignGoods, closeDelivery, movedBefore, undelivered } from '../../src/ledger/stock/awaited-goods.ts';
 import { itemValue, postStockDoc, type StockInput, unbilledDocs } from '../../src/ledger/stock/stock.ts';
@@ -356,5 +356,22 @@ describe('goods that had moved before their invoice or bill', () => {
     mine.work(link(billed, ...receipts));
     await exchange(mine);
     expect([mine.lost, mine.work(() => [checkBooks(S), reconcile(date)])]).toEqual([[], [[], {}]]);
+  });
+
+  test('of two people who charge what they have loaded from the same documents, the second is told', async () => {
+    const linesFrom = (moved: string[], acc = ''): SaleLine[] =>
+      moved.map((from) => ({ desc: 'Cap', item: 'CAP', qty: 6, price: 3, tax: 'S', acc, from }));
+    const moved = mine.work(() => [1, 2, 3].map(() => ({ dn: move('dn', 6), grn: move('grn', 6) })));
+    const charge = (page: SyncedPage, loaded: typeof moved): void => {
+      const [deliveries, receipts] = [loaded.map(({ dn }) => dn), loaded.map(({ grn }) => grn)];
+      page.work(() => issueSale(saveSale({ ct: 'cust', date, lines: linesFrom(deliveries) }).id));
+      page.work(() => approveBill(saveBill({ ct: 'sup', date, lines: linesFrom(receipts, role('grni')) }).id));
+    };
+    await exchange(mine, theirs);
+    charge(mine, moved.slice(0, 2));
+    charge(theirs, moved.slice(1));
+    await exchange(mine, theirs);
+    expect([mine.lost, reasons(theirs)]).toEqual([[], [undefined, undefined]]);
+    expect(mine.work(() => [checkBooks(S), reconcile(date)])).toEqual([[], {}]);
   });
 });

@@ -392,3 +392,21 @@ test('invoices that divide a trial balance are approved by whoever may post them
   for (const id of [again, waiting]) await does('accountant', () => approveRequest(id));
   expect(await does('auditor', owed)).toEqual([total, before + 90_000]);
 });
+
+test.each(['sale', 'bill'] as const)('%s: whoever approves it links it to what was loaded', async (type) => {
+  const [list, kind] = type === 'sale' ? (['sales', 'dn'] as const) : (['bills', 'grn'] as const);
+  const { id, ref } = await does('accountant', () => {
+    const loaded = S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && !d.invoiced).slice(0, 2);
+    const charged = loaded.flatMap((d) =>
+      d.lines.map(({ item, qty }) => ({ ...line, item, qty, from: d.id, acc: kind === 'dn' ? '4101' : '2107' })),
+    );
+    const document = { ct: kind === 'dn' ? 'cust' : 'sup', date, lines: charged };
+    const draft = kind === 'dn' ? saveSale(document) : saveBill(document);
+    gate(list, draft, 'x', () => expect.fail('It was posted without an approval'));
+    return S.requests.at(-1) as ApprovalRequest;
+  });
+  await does('hr', () => approveRequest(id));
+  await does('auditor', () => {
+    expect(S.stockDocs.filter(({ billed, invoiced }) => (billed || invoiced) === ref)).toHaveLength(2);
+  });
+});

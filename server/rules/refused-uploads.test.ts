@@ -1027,6 +1027,7 @@ function oweDollars(): void {
 test.each<[who: Role, what: string, before: () => unknown, work: () => unknown, refusal: string]>([
   ['sales', 'delivered goods that the invoice awaits again', deliverLater, () => { delete S.stockDocs.at(-1)?.invoiced; }, NO_RIGHT],
   ['sales', 'delivered goods of an invoice that was not credited', deliverLater, () => Object.assign(S.stockDocs.at(-1) as StockDoc, { credited: S.sales[0]?.id }), NO_RIGHT],
+  ['accountant', 'an invoice that was loaded from delivered goods of another one', deliverLater, () => { for (const line of issueSale(invoice(10).id).lines) line.from = S.stockDocs.at(-1)?.id; }, 'is already invoiced or cancelled'],
   ['store', 'received goods that a bill has put on the inventory account', billGoods('inventory'), assignReceipt, ALREADY_IN],
   ['store', 'goods of 90,000 that were billed at 9,000', billGoods('inventory'), receiveDearer, ALREADY_IN],
   ['store', 'received goods for the draft of a bill', () => bill(9000, role('grni')), assignReceipt, NO_RIGHT],

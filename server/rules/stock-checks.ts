@@ -2,10 +2,11 @@ import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined } from '../../src/ledger/books.ts';
 import { SAME_QTY, sumQty } from '../../src/ledger/money.ts';
+import { isPosted } from '../../src/ledger/posting/collections.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import { documentOf, isReversal } from '../../src/ledger/posting/reversal.ts';
-import type { Bill, StockDoc, StockDocLine, StockMove } from '../../src/ledger/records.ts';
-import { isTakenBack, RECEIVED } from '../../src/ledger/rules/settlement-rules.ts';
+import type { Bill, Sale, StockDoc, StockDocLine, StockMove } from '../../src/ledger/records.ts';
+import { isTakenBack, RECEIVED, takenText } from '../../src/ledger/rules/settlement-rules.ts';
 import { VALUE_ROUNDING } from '../../src/ledger/rules/stock-rules.ts';
 import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
 import { averageOf, valueToAdd } from '../../src/ledger/stock/issue-value.ts';
@@ -64,6 +65,20 @@ export const checkBilled: Check = ({ list, before, after }, { booksAfter, rights
     // What a partial invoice has left of its delivery is only given up by those who could invoice it.
     if (givesUp(document) && !rights.can('sales.create')) throw notYours();
     if (kind === 'grn' && !canBeBilledBy(after as unknown as StockDoc, document as Bill, booksAfter)) fail(...RECEIVED);
+  }
+};
+
+/** Others may have charged the goods of several deliveries or receipts since a draft was loaded from them. */
+export const checkLoaded: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if ((list !== 'sales' && list !== 'bills') || isPosted(list, before) || !isPosted(list, after)) return;
+  const { id, dn, grn, lines } = after as unknown as Sale & Bill;
+  for (const { from = '' } of lines) {
+    // Rules for the books check the one that the document names.
+    if (from === (dn || grn)) continue;
+    const [earlier, present] = [booksBefore, booksAfter].map((books) => books.find('stockDocs', from));
+    const owner = earlier?.billed || earlier?.invoiced;
+    if (owner && owner !== id && owner === (present?.billed || present?.invoiced))
+      fail(...takenText(list === 'sales' ? 'dn' : 'grn', earlier?.no));
   }
 };
 

@@ -17,7 +17,16 @@ import { checkCents, checkDifference, checkDocument, checkDue, checkPosting, che
 import { rightsOf, uncovered, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
 import { checkSettlement } from './settlement-checks.ts';
-import { checkBilled, checkCategory, checkCounted, checkItem, checkPart, checkReturned, differencesIn } from './stock-checks.ts';
+import {
+  checkBilled,
+  checkCategory,
+  checkCounted,
+  checkItem,
+  checkLoaded,
+  checkPart,
+  checkReturned,
+  differencesIn,
+} from './stock-checks.ts';
 
 /**
  * Checks each changed record of an upload: the writer's rights, and what may still change about posted records. The checks
@@ -54,6 +63,7 @@ const CHECKS: readonly Check[] = [
   checkCash,
   checkFile,
   checkBilled,
+  checkLoaded,
   checkPart,
   checkReturned,
   checkCancelDay,

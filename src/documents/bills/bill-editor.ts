@@ -8,7 +8,7 @@ import { dueFor } from '../../ledger/documents/due-date.ts';
 import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { Bill, BillLine, StockDoc } from '../../ledger/records.ts';
-import { unreceived } from '../../ledger/stock/awaited-goods.ts';
+import { hasAllPieces, unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { askPlace, askWith, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, follow, inp, type Option, put, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
@@ -199,5 +199,5 @@ export function saveEdited(button: HTMLElement): void {
   const done = L('تم اعتماد الفاتورة وترحيلها', 'Bill approved and posted');
   const saved = finishDraft('bill', saveDraft, andApprove ? [approveDraft, done] : undefined);
   // The bill then offers to receive its goods.
-  if (saved && unreceived(saved)) act('billview', { id: saved.id });
+  if (saved && unreceived(saved) && !hasAllPieces(saved)) act('billview', { id: saved.id });
 }

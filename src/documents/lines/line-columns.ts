@@ -37,6 +37,8 @@ export interface GridLine extends KeptRate, CreditedPart {
   cc?: string;
   /** The delivery with which returned goods had left. */
   dn?: string;
+  /** The delivery or goods receipt from which the line of an invoice or a bill was loaded. */
+  from?: string;
   dr?: Typed;
   cr?: Typed;
   ct?: string;

@@ -24,12 +24,9 @@ interface Source {
 const linked = (id: string | undefined): Readonly<{ no: string; ct?: string }> | undefined =>
   stockDoc(id) ?? sale(id) ?? bill(id);
 
-/** The documents from which lines were taken over. */
-const sources = new WeakMap<GridLine, string>();
-
-/** The numbers of several documents whose lines the edited one has. It is linked to none of them before it is posted. */
+/** The numbers of several documents whose lines the edited one has. It is linked to them when it is posted. */
 const severalLoaded = ({ lines }: EditedDocument): string =>
-  [...new Set(lines.flatMap((line) => linked(sources.get(line))?.no ?? []))].join(L('، ', ', '));
+  [...new Set(lines.flatMap(({ from }) => linked(from)?.no ?? []))].join(L('، ', ', '));
 
 function loadControls({ link, id, documents }: Source): Html {
   const offered = (): Option[] => (DOC ? documents(DOC) : []);
@@ -52,9 +49,15 @@ export const loadField = (caption: string, source: Source): Html =>
 /** Offers the documents of another party. */
 export const redrawSource = (source: Source): void => redraw(`from_${source.link}`, loadControls(source), true);
 
+/** Takes back the link to the loaded documents. Their lines stay. */
+function unlink(doc: EditedDocument, link: Source['link']): void {
+  delete doc[link];
+  for (const line of doc.lines) delete line.from;
+}
+
 /** Emptying the choice takes back the link to the document whose lines were loaded. */
 export function loadedChanged(field: Field, link: string): void {
-  if (!field.value && DOC?.[link as Source['link']]) delete DOC[link as Source['link']];
+  if (!field.value && DOC?.[link as Source['link']]) unlink(DOC, link as Source['link']);
 }
 
 const isGoods = (line: GridLine): boolean => line.acc === role('grni') || item(line.item)?.type === 'stock';
@@ -66,12 +69,15 @@ const isGoods = (line: GridLine): boolean => line.acc === role('grni') || item(l
  */
 export function takeLines(link: 'dn' | 'grn', id: string, linesOf: (others: readonly GridLine[]) => GridLine[]): void {
   const doc = DOC as EditedDocument;
-  const isFirst = doc[link] === undefined || doc[link] === id;
-  const present = doc.lines.filter((line) => lineKind(doc.lk ?? '').keeps(line) && sources.get(line) !== id);
+  const former = doc[link];
+  const isFirst = former === undefined || former === id;
+  const present = doc.lines.filter((line) => lineKind(doc.lk ?? '').keeps(line) && line.from !== id);
   const goods = isFirst ? [] : present.filter(isGoods);
+  // Lines that were made from an order don't name its receipt.
+  if (former) for (const line of goods) line.from ??= former;
   const lines = linesOf(goods);
   const charges = isFirst && !lines.every(isGoods) ? [] : present.filter((line) => !isGoods(line));
-  for (const line of lines) sources.set(line, id);
+  for (const line of lines) line.from = id;
   Object.assign(doc, { [link]: goods.length ? '' : id, lines: [...goods, ...lines, ...charges] });
 }
 
@@ -86,9 +92,9 @@ export function checkLoaded(): void {
 
 /** Takes back the link to a document of another party, or to several, and gives their numbers. */
 export function dropLoaded(doc: EditedDocument, link: Source['link']): string | undefined {
-  const loaded = linked(doc[link] === '' ? doc.lines.map((line) => sources.get(line)).find(Boolean) : doc[link]);
+  const loaded = linked(doc[link] === '' ? doc.lines.find(({ from }) => from)?.from : doc[link]);
   if (!loaded?.ct || loaded.ct === doc.ct) return undefined;
   const numbers = doc[link] ? loaded.no : severalLoaded(doc);
-  delete doc[link];
+  unlink(doc, link);
   return numbers;
 }

@@ -145,10 +145,10 @@ test('a cancelled bill is reversed, its assets leave the register and its receip
     lines: [{ item: 'PIPE', qty: 1, cost: 1 }],
   });
   const theirs = draft([line(1)], { grn: receipt.id, ct: 'cust' });
-  expect(refusal(() => approveBill(theirs.id))).toBe('The goods receipt belongs to another supplier');
+  expect(refusal(() => approveBill(theirs.id))).toBe('GRN-00001 belongs to another party');
   const bill = approved([machines(100, 1)], { grn: receipt.id });
   const other = draft([line(1)], { grn: receipt.id });
-  expect(refusal(() => approveBill(other.id))).toBe('Goods receipt is already billed');
+  expect(refusal(() => approveBill(other.id))).toBe('Goods receipt GRN-00001 is already billed or cancelled');
   const payment = pay(bill, 10);
   expect(refusal(() => voidBill(bill.id))).toBe('Cannot cancel a bill with payments. Cancel the payment voucher first');
   cancelVoucher(payment.id);
@@ -190,7 +190,7 @@ test('refusals leave the books as they were', () => {
     ['An approved bill cannot be edited', () => draft([line(1)], { id: 'x' })],
     ['Bill is not a draft', () => approveBill(bill.id)],
     ['Bill total must be greater than zero', () => approveBill(free.id)],
-    ['Goods receipt is not valid', () => approveBill(unreceived.id)],
+    ['Goods receipt x is already billed or cancelled', () => approveBill(unreceived.id)],
     ['The document is awaiting approval', () => deleteBill(waiting.id)],
     ['Only drafts can be deleted', () => deleteBill(bill.id)],
     ['Bill is not approved', () => voidBill(free.id)],

@@ -7,7 +7,7 @@ import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { accumDep, createAssetRecord, dropAsset } from '../assets/assets.ts';
 import { audit } from '../audit.ts';
 import { isDay, todayISO } from '../dates.ts';
-import { accLabel, assetCat, bill, contact, openBooks, role, stockDoc } from '../lookups.ts';
+import { accLabel, assetCat, bill, contact, openBooks, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { faEnsure } from '../posting/asset-accounts.ts';
@@ -15,9 +15,8 @@ import { billLines, withheldBy } from '../posting/bill-entry.ts';
 import { isInventory } from '../posting/item-accounts.ts';
 import { checkLines, docTotals, lineCalc, withRates } from '../posting/lines.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
-import { isOfOther } from '../posting/same-party.ts';
 import type { Bill, BillLine, FixedAsset, StockDoc } from '../records.ts';
-import { goodsOf } from '../stock/awaited-goods.ts';
+import { chargedGoods, goodsOf, linkLoaded } from '../stock/awaited-goods.ts';
 import { offsetsOf, openState, paidFor } from './settled.ts';
 
 export type BillInput = Partial<Omit<Bill, 'lines'>> & { ct: string; date: string; lines: BillLine[] };
@@ -139,12 +138,8 @@ export const approveBill = operation(
       checkLines(draft.lines, true);
       const total = docTotals(draft);
       if (!(total.total > 0)) fail('إجمالي الفاتورة يجب أن يكون أكبر من صفر', 'Bill total must be greater than zero');
-      const receipt = stockDoc(draft.grn);
-      if (draft.grn && !(receipt?.kind === 'grn' && receipt.status === 'posted'))
-        fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
-      if (receipt?.billed && receipt.billed !== draft.id) fail('سند الاستلام مفوتر من قبل', 'Goods receipt is already billed');
-      if (isOfOther(draft.ct, receipt)) fail('سند الاستلام لمورد آخر', 'The goods receipt belongs to another supplier');
-      checkGoods(draft, receipt);
+      const receipts = chargedGoods(draft);
+      checkGoods(draft, receipts[0]);
 
       const lines = withRates(draft.lines).map((line) =>
         line.asset ? { ...line, assets: registerAssets(draft, line).map((asset) => asset.id) } : line,
@@ -162,7 +157,7 @@ export const approveBill = operation(
       });
       const fc = draft.fc && { fc: { ...draft.fc, lines: withRates(draft.fc.lines) } };
       Object.assign(keep(draft), { no, status: 'approved', je: posted.id }, fc);
-      if (receipt) keep(receipt).billed = draft.id;
+      linkLoaded(draft, receipts);
       audit('approve', 'bill', no);
       return draft;
     }),

@@ -132,7 +132,9 @@ export function linesLeft(invoice: Readonly<Sale>, open: number): SaleLine[] {
     const places = placesIn(invoice, lines);
     return lines.map((line, n) => ({ ...line, of: places[n] }));
   });
-  const left = invoice.lines.flatMap((line, of) => {
+  // A credit note is not loaded from a delivery.
+  const lines = invoice.lines.map(({ from: _, ...line }) => line);
+  const left = lines.flatMap((line, of) => {
     const earlier = credited.filter((part) => part.of === of);
     const [pieces, amounts] = [true, false].map((atPrice) => earlier.filter(({ price }) => (price === line.price) === atPrice));
     const qty = roundTo(line.qty - (pieces ?? []).reduce((total, part) => total + part.qty, 0), 1e8);
@@ -144,5 +146,5 @@ export function linesLeft(invoice: Readonly<Sale>, open: number): SaleLine[] {
   // Notes of earlier releases have left some cents.
   const { acc = '' } = invoice.lines[0] ?? {};
   const rounding: SaleLine = { desc: L('فرق تقريب', 'Rounding'), qty: 1, price: open, tax: 'O', acc };
-  return open <= mostCents(invoice.lines) ? [rounding] : invoice.lines.map((line) => ({ ...line }));
+  return open <= mostCents(lines) ? [rounding] : lines;
 }

@@ -158,12 +158,12 @@ test('a delivery is on one invoice until that is credited in full', () => {
   postStockDoc({ ...stock, kind: 'grn', ct: 'sup' });
   const delivery = postStockDoc({ ...stock, kind: 'dn', ct: 'cust' });
   const theirs = draft([line(100)], { dn: delivery.id, ct: 'sup' });
-  expect(refusal(() => issueSale(theirs.id))).toBe('The delivery note belongs to another customer');
+  expect(refusal(() => issueSale(theirs.id))).toBe('DN-00001 belongs to another party');
   const first = issued([line(100)], { dn: delivery.id });
   const second = draft([line(100)], { dn: delivery.id });
-  expect(refusal(() => issueSale(second.id))).toBe('Delivery note is already invoiced');
+  expect(refusal(() => issueSale(second.id))).toBe('Delivery DN-00001 is already invoiced or cancelled');
   issueSale(credit(first, 40).id);
-  expect(refusal(() => issueSale(second.id))).toBe('Delivery note is already invoiced');
+  expect(refusal(() => issueSale(second.id))).toBe('Delivery DN-00001 is already invoiced or cancelled');
   issueSale(credit(first, 60).id);
   expect([issueSale(second.id).id, checkBooks(S)]).toEqual([delivery.invoiced, []]);
 });

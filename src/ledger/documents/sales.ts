@@ -17,8 +17,7 @@ import { cancelDate, checkDate, postEntry } from '../posting/posting.ts';
 import { saleLines } from '../posting/sale-entry.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Sale, SaleLine } from '../records.ts';
-import { goodsOf } from '../stock/awaited-goods.ts';
-import { chargesPart } from '../stock/returned-goods.ts';
+import { chargedGoods, goodsOf, linkLoaded } from '../stock/awaited-goods.ts';
 import { tax } from '../taxes.ts';
 import { linesLeft, toTheCent } from './credited-lines.ts';
 import { offsetsOf, openState, paidFor, paymentsOf } from './settled.ts';
@@ -77,18 +76,9 @@ export const issueSale = operation(
 );
 
 function issueInvoice(draft: Readonly<Sale>): Sale {
-  const delivery = stockDoc(draft.dn);
-  if (draft.dn && !(delivery?.kind === 'dn' && delivery.status === 'posted'))
-    fail('سند التسليم غير صالح', 'Delivery note is not valid');
-  if (delivery?.invoiced) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
-  if (isOfOther(draft.ct, delivery)) fail('سند التسليم لعميل آخر', 'The delivery note belongs to another customer');
-
-  const isPart = !!delivery && chargesPart(draft, delivery);
-
+  const deliveries = chargedGoods(draft);
   const invoice = postSale(draft, invoiceNo(draft), L('فاتورة مبيعات ', 'Sales invoice '));
-  // Without a change to the delivery, two people can invoice a part each at the same moment.
-  if (isPart) keep(invoice).part = true;
-  else if (delivery) keep(delivery).invoiced = invoice.id;
+  linkLoaded(invoice, deliveries);
   return invoice;
 }
 

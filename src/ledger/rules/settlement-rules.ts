@@ -1,3 +1,4 @@
+import { ltr } from '../../kernel/texts.ts';
 import { addSum, type Books, joined, parted } from '../books.ts';
 import { fmt, halfUnit, r2, r4, SAME_QTY, sum, sumQty } from '../money.ts';
 import { isManual } from '../posting/collections.ts';
@@ -6,7 +7,7 @@ import { docTotals, exactValue } from '../posting/lines.ts';
 import { leftOnAccount, usedBy, usedOf } from '../posting/on-account.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import { HIGH_FEE, isExchange, isFeeLower, NO_EXCHANGE, SAME_ACCOUNT } from '../posting/voucher-entry.ts';
-import type { Bill, Sale, StockDoc, StockDocLine } from '../records.ts';
+import type { Bill, Sale, SaleLine, StockDoc, StockDocLine } from '../records.ts';
 import { addBookRule, type Wrong } from './book-rules.ts';
 import { addUnique } from './unique-keys.ts';
 
@@ -256,6 +257,10 @@ addSum('credited goods', {
 const quantityOf = (lines: readonly { item?: string; qty: number }[], item: string | undefined): number =>
   sumQty(lines.filter((line) => line.item === item));
 
+/** The lines that can charge goods of a delivery: not those that were loaded from other ones. */
+export const linesFor = (delivery: string | undefined, { lines }: Pick<Sale, 'lines'>): SaleLine[] =>
+  lines.filter(({ from }) => !from || from === delivery);
+
 /** Two people can't deliver the same invoice at the same time, nor link it to a part of another delivery meanwhile. */
 addBookRule('delivered', {
   changesOnly: true,
@@ -274,7 +279,10 @@ addBookRule('delivered', {
     const earlier = quantityOf(former?.lines ?? [], itemId);
     // What it charges of a delivery together with other invoices has left already.
     const isShared = invoice.part && earlier > 0 && former?.invoiced !== invoiceId;
-    const most = isShared ? 0 : Math.max(quantityOf(invoice.lines, itemId) + Math.max(0, back), earlier);
+    // It may have been loaded from several deliveries, of which it names one.
+    const charged = quantityOf(invoice.lines, itemId);
+    const ofOthers = charged - quantityOf(linesFor(invoice.dn, invoice), itemId);
+    const most = isShared ? ofOthers : Math.max(charged + Math.max(0, back), ofOthers + earlier);
     const by = books.sum('delivered', key) - most;
     if (by <= SAME_QTY) return undefined;
     return {
@@ -380,8 +388,9 @@ addSum('goods', {
 
 /** What invoices charge of a delivery that others can charge, too. */
 addSum('invoiced parts', {
-  *sales({ status, dn, part, lines }) {
-    if (status === 'issued' && dn && part) for (const { item, qty } of lines) if (item) yield [joined(dn, item), qty];
+  *sales(d) {
+    const { status, dn, part } = d;
+    if (status === 'issued' && dn && part) for (const { item, qty } of linesFor(dn, d)) if (item) yield [joined(dn, item), qty];
   },
 });
 
@@ -446,6 +455,12 @@ addBookRule('goods', {
   },
 });
 
+/** Says that the goods of a delivery or a receipt can't be charged any more. */
+export const takenText = (kind: 'dn' | 'grn', no = ''): readonly [ar: string, en: string] =>
+  kind === 'grn'
+    ? [`سند الاستلام ${ltr(no)} مفوتر من قبل أو ملغى`, `Goods receipt ${no} is already billed or cancelled`]
+    : [`سند التسليم ${ltr(no)} مفوتر من قبل أو ملغى`, `Delivery ${no} is already invoiced or cancelled`];
+
 /** A delivery can only be invoiced once, or part by part, unless the invoice was credited in full. A goods receipt can only be billed once. */
 addBookRule('billing', {
   touches: {
@@ -457,18 +472,15 @@ addBookRule('billing', {
     const bill = books.find('bills', id);
     const invoice = books.find('sales', id);
     const receipt = books.find('stockDocs', bill?.grn ?? '');
-    if (bill?.status === 'approved' && bill.grn && !(receipt?.status === 'posted' && receipt.billed === id))
-      return {
-        ar: `سند الاستلام ${receipt?.no ?? ''} مفوتر من قبل أو ملغى`,
-        en: `Goods receipt ${receipt?.no ?? ''} is already billed or cancelled`,
-      };
+    if (bill?.status === 'approved' && bill.grn && !(receipt?.status === 'posted' && receipt.billed === id)) {
+      const [ar, en] = takenText('grn', receipt?.no);
+      return { ar, en };
+    }
     if (!invoice?.dn || invoice.kind !== 'inv' || invoice.status !== 'issued') return undefined;
     const delivery = books.find('stockDocs', invoice.dn);
     if (delivery?.status === 'posted' && (invoice.part || delivery.invoiced === id)) return undefined;
     if (books.sum('credited', id) >= docTotals(invoice).total - halfUnit()) return undefined;
-    return {
-      ar: `سند التسليم ${delivery?.no ?? ''} مفوتر من قبل أو ملغى`,
-      en: `Delivery ${delivery?.no ?? ''} is already invoiced or cancelled`,
-    };
+    const [ar, en] = takenText('dn', delivery?.no);
+    return { ar, en };
   },
 });

@@ -4,12 +4,13 @@ import { bal, invGL, typeTotal } from '../balances/balances.ts';
 import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { acc, bill, sale, stockDoc } from '../lookups.ts';
-import { r2, sum } from '../money.ts';
-import type { Account, Item, ItemCategory } from '../records.ts';
+import { r2, sum, sumQty } from '../money.ts';
+import type { Account, Item, ItemCategory, StockDoc } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
 import { assignGoods, inTransit, movedBefore, ownersOf, undelivered, unreceived } from './awaited-goods.ts';
+import { uninvoicedLines } from './returned-goods.ts';
 import { cancelStockDoc, postStockDoc, type StockInput, stockMap, unbilledDocs } from './stock.ts';
 
 beforeEach(() => {
@@ -248,5 +249,179 @@ describe('goods that had moved before their invoice or bill', () => {
     for (const invoiced of [six, four]) assignGoods(dn, invoiced);
     expect([awaited(six), awaited(four), unbilledDocs('dn')]).toEqual([[], [], []]);
     expectSound();
+  });
+});
+
+describe('goods that are charged by the document into which they were loaded', () => {
+  /** The goods receipts or deliveries, and a draft with lines of [quantity, place of the one from which it was loaded, item]. */
+  type Loaded = [qty: number, from: number, item?: string][];
+  const load = (kind: 'grn' | 'dn', moved: number[], lines: Loaded, price = 30): [from: string[], draft: string] => {
+    const from = moved.map((qty) => move(kind, qty));
+    const loaded = lines.map(([qty, at, item = 'PIPE']) => ({ item, desc: item, qty, price, tax: 'Z', from: from[at] }));
+    if (kind === 'dn') return [from, saveSale({ ct: 'cust', date, lines: loaded.map((line) => ({ ...line, acc: '' })) }).id];
+    return [from, saveBill({ ct: 'sup', date, lines: loaded.map((line) => ({ ...line, acc: '2107' })) }).id];
+  };
+  const left = (id: string): number => sumQty(uninvoicedLines(stockDoc(id) as StockDoc));
+
+  test.each<[what: string, delivered: number[], lines: Loaded, left: number[], awaited: number[]]>([
+    [
+      'in full',
+      [6, 6],
+      [
+        [6, 0],
+        [6, 1],
+      ],
+      [0, 0],
+      [],
+    ],
+    [
+      'a piece fewer',
+      [6, 6],
+      [
+        [6, 0],
+        [5, 1],
+      ],
+      [0, 1],
+      [],
+    ],
+    [
+      'a piece fewer of the first',
+      [6, 6, 3],
+      [
+        [5, 0],
+        [6, 1],
+        [3, 2],
+      ],
+      [1, 0, 0],
+      [],
+    ],
+    [
+      'in other lines',
+      [6, 6],
+      [
+        [4, 0],
+        [8, 1],
+      ],
+      [0, 0],
+      [],
+    ],
+    ['in one line', [6, 6], [[12, 0]], [0, 6], [6]],
+    ['without the first', [6, 6], [[6, 1]], [6, 0], []],
+    [
+      'and others that are still here',
+      [6, 6],
+      [
+        [6, 0],
+        [6, 1],
+        [2, 9],
+      ],
+      [0, 0],
+      [2],
+    ],
+    [
+      'and another item in their place',
+      [6, 6],
+      [
+        [6, 0],
+        [6, 1, 'BOLT'],
+      ],
+      [0, 6],
+      [6],
+    ],
+  ])('deliveries %s', (_, delivered, lines, rest, open) => {
+    move('grn', 50);
+    const [from, draft] = load('dn', delivered, lines);
+    issueSale(draft);
+    expect([from.map(left), awaited(draft)]).toEqual([rest, open]);
+    expectSound();
+    issueSale(saveSale(newCreditNoteFrom(draft)).id);
+    expect([from.map(left), awaited(draft)]).toEqual([delivered, []]);
+    expectSound();
+  });
+
+  test.each<[what: string, lines: Loaded, price: number, billed: boolean[]]>([
+    [
+      'at a higher price',
+      [
+        [6, 0],
+        [6, 1],
+      ],
+      40,
+      [true, true],
+    ],
+    [
+      'at a lower price, a piece fewer',
+      [
+        [5, 0],
+        [6, 1],
+      ],
+      10,
+      [true, true],
+    ],
+    ['without the first', [[6, 1]], 30, [false, true]],
+    [
+      'and another item in their place',
+      [
+        [6, 0],
+        [6, 1, 'BOLT'],
+      ],
+      30,
+      [true, false],
+    ],
+  ])('receipts %s', (_, lines, price, billed) => {
+    const [from, draft] = load('grn', [6, 6], lines, price);
+    approveBill(draft);
+    expect(from.map((id) => stockDoc(id)?.billed === draft)).toEqual(billed);
+    expectSound();
+    voidBill(draft);
+    expect(unbilledDocs('grn')).toHaveLength(2);
+    expectSound();
+  });
+
+  test('a bill whose pieces have all come in takes no later receipt, though it charged more for them', () => {
+    const [, draft] = load(
+      'grn',
+      [6, 6],
+      [
+        [6, 0],
+        [6, 1],
+      ],
+      40,
+    );
+    approveBill(draft);
+    expect(ownersOf(stockDoc(move('grn', 2)) as StockDoc)).toEqual([]);
+    // It may have charged boxes.
+    const [, boxes] = load('grn', [6], [[1, 0]], 400);
+    approveBill(boxes);
+    expect(ownersOf(stockDoc(move('grn', 6)) as StockDoc)).toMatchObject([{ id: boxes }]);
+  });
+
+  test('nobody charges what another document has charged meanwhile, nor what was cancelled', () => {
+    const [receipts, bill] = load(
+      'grn',
+      [6, 6],
+      [
+        [6, 0],
+        [6, 1],
+      ],
+    );
+    const [deliveries, invoice] = load(
+      'dn',
+      [5, 5],
+      [
+        [5, 0],
+        [5, 1],
+      ],
+    );
+    const other = { ct: 'sup', date, grn: receipts[1], lines: [{ desc: 'Pipe', qty: 6, price: 30, tax: 'Z', acc: '2107' }] };
+    const billed = approveBill(saveBill(other).id).id;
+    cancelStockDoc(deliveries[1] as string);
+    expect([refusal(() => approveBill(bill)), refusal(() => issueSale(invoice))]).toEqual([
+      'Goods receipt GRN-00002 is already billed or cancelled',
+      'Delivery DN-00002 is already invoiced or cancelled',
+    ]);
+    voidBill(billed);
+    approveBill(bill);
+    expect(unbilledDocs('grn')).toEqual([]);
   });
 });

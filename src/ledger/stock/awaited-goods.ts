@@ -14,8 +14,9 @@ import { lineCalc } from '../posting/lines.ts';
 import { documentOf, isReversal } from '../posting/reversal.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Bill, BillLine, Item, Sale, SaleLine, StockDoc } from '../records.ts';
+import { linesFor, takenText } from '../rules/settlement-rules.ts';
 import { roundingIn } from '../rules/stock-rules.ts';
-import { hasLeftFor, partialInvoices, returnedLines, returnsOf, uninvoicedLines } from './returned-goods.ts';
+import { chargesPart, hasLeftFor, partialInvoices, returnedLines, returnsOf, uninvoicedLines } from './returned-goods.ts';
 
 /**
  * Goods that were invoiced before they left the warehouse, or billed before they came in. The delivery or goods receipt
@@ -74,13 +75,18 @@ export function undelivered(invoice: Stored<Sale>): Goods[] {
       -1,
     );
   }
+  const shared = invoice.part ? stockDoc(invoice.dn) : undefined;
   for (const delivery of goodsOf(invoice.id)) {
+    if (delivery === shared) continue;
     count(delivery.lines, -1);
     count(returnedLines(delivery.id), 1);
   }
-  if (invoice.part) {
-    const delivered = new Set(stockDoc(invoice.dn)?.lines.map(({ item }) => item));
-    for (const id of delivered) left.delete(id);
+  if (shared) {
+    const delivered = new Set<string | undefined>(shared.lines.map(({ item }) => item));
+    count(
+      linesFor(shared.id, invoice).filter(({ item }) => delivered.has(item)),
+      -1,
+    );
   }
   const open = [...left].map(([item, qty]) => ({ item, qty: r4(qty) })).filter(({ qty }) => qty > SAME_QTY);
   return open.length && isCreditedInFull(invoice) ? [] : open;
@@ -123,7 +129,8 @@ const clears = ({ adjAcc }: Stored<StockDoc>, { lines }: Stored<Bill>, books: Bo
  */
 export function canBeBilledBy(receipt: Stored<StockDoc>, document: Stored<Bill>, books: Books): boolean {
   const { id, grn, lines } = document;
-  if (grn) return grn === receipt.id && !lines.some(({ asset, acc }) => !asset && isInventory(acc, books));
+  const source = grn || lines.find(({ from }) => from === receipt.id)?.from;
+  if (source) return source === receipt.id && !lines.some(({ asset, acc }) => !asset && isInventory(acc, books));
   if (!clears(receipt, document, books)) return false;
   const isGoods = ({ asset, acc }: Readonly<BillLine>): boolean =>
     !asset && (acc === books.role('grni') || isInventory(acc, books));
@@ -303,9 +310,9 @@ export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'date' | 'ct' | 'lines
 }
 
 /** The quantities of items. Goods of several lots or bins have a line for each. */
-function quantitiesOf(lines: readonly Stored<Goods>[]): Map<string, number> {
+function quantitiesOf(lines: readonly Stored<Partial<Goods> & { qty: number }>[]): Map<string, number> {
   const quantities = new Map<string, number>();
-  for (const { item, qty } of lines) quantities.set(item, (quantities.get(item) ?? 0) + qty);
+  for (const { item = '', qty } of lines) quantities.set(item, (quantities.get(item) ?? 0) + qty);
   return quantities;
 }
 
@@ -324,7 +331,7 @@ function takesAll(document: Stored<Sale | Bill>, d: Stored<StockDoc>): boolean {
     return left.length > 0 && isWithin(quantitiesOf(d.lines), quantitiesOf(left));
   }
   const isOpen = canHaveGoods(document) && document.status !== 'void' && !document.grn;
-  return d.kind === 'grn' && isOpen && canBeBilledBy(d, document, openBooks);
+  return d.kind === 'grn' && isOpen && canBeBilledBy(d, document, openBooks) && !isComplete(document);
 }
 
 /**
@@ -368,11 +375,22 @@ function shareOf(moved: readonly Stored<Goods>[], awaited: readonly Stored<Goods
   return isWithin(left, goods) ? 'all' : 'some';
 }
 
+/** The goods of a bill. The item of some may not be known. */
+const billedGoods = (document: Stored<Bill>): Goods[] =>
+  goodsLines(document).map((line) => ({ item: billedItem(line), qty: line.qty }));
+
+/** Whether exactly the goods of a bill have come in, though perhaps at another price. */
+const isComplete = (document: Stored<Bill>): boolean =>
+  shareOf(
+    goodsOf(document.id).flatMap(({ lines }) => lines),
+    billedGoods(document),
+  ) === 'all';
+
 /** Whether documents hold all goods that an invoice or a bill still awaits, or some of them and nothing else. */
 function shareIn(documents: readonly Stored<StockDoc>[], awaiting: Stored<Sale | Bill>): Share {
   const moved = documents.flatMap(({ lines }) => lines);
   if ('kind' in awaiting) return shareOf(moved, undelivered(awaiting));
-  const billed = goodsLines(awaiting).map((line) => ({ item: billedItem(line), qty: line.qty }));
+  const billed = billedGoods(awaiting);
   const received = goodsOf(awaiting.id).flatMap(({ lines }) => lines.map(({ item, qty }) => ({ item, qty: -qty })));
   const awaited = [...billed, ...received];
   if (billed.every(({ item }) => item)) return shareOf(moved, awaited);
@@ -385,7 +403,7 @@ function shareIn(documents: readonly Stored<StockDoc>[], awaiting: Stored<Sale |
 
 /** Whether receipts have brought in all pieces of a bill that names its items. The rest of its value is a difference in price. */
 export function hasAllPieces(document: Stored<Bill>, receipts: readonly Stored<StockDoc>[] = goodsOf(document.id)): boolean {
-  const billed = goodsLines(document).map((line) => ({ item: billedItem(line), qty: line.qty }));
+  const billed = billedGoods(document);
   const received = receipts.flatMap(({ lines, adjAcc }) => (adjAcc ? [] : lines));
   return billed.every(({ item }) => item) && isWithin(quantitiesOf(billed), quantitiesOf(received));
 }
@@ -411,6 +429,59 @@ export function movedBefore(awaiting: Stored<Sale | Bill>): Stored<StockDoc>[][]
     .map((month) => whole.filter(({ date }) => date.startsWith(month)))
     .find(isAll);
   return ofMonth ? [ofMonth] : [...equal, ...others, ...parts].map((d) => [d]);
+}
+
+/**
+ * The deliveries or goods receipts that a draft charges: the one that it names, or several from which its lines were loaded. Refuses
+ * those that it can't charge any more.
+ */
+export function chargedGoods(draft: Stored<Sale | Bill>): Stored<StockDoc>[] {
+  const [kind, named] = 'kind' in draft ? (['dn', draft.dn] as const) : (['grn', draft.grn] as const);
+  const ids = named ? [named] : [...new Set(draft.lines.flatMap(({ from }) => from ?? []))];
+  return ids.map((id) => {
+    const d = stockDoc(id);
+    if (d?.kind !== kind || d.status !== 'posted' || (d.billed || d.invoiced || draft.id) !== draft.id)
+      fail(...takenText(kind, d?.no ?? id));
+    if (isOfOther(draft.ct, d)) fail(`المستند ${ltr(d.no)} يخص طرفاً آخر`, `${d.no} belongs to another party`);
+    return d;
+  });
+}
+
+/** Links an invoice to several deliveries from which it was loaded. Of one of them, it can leave a rest to other invoices. */
+function linkDeliveries(invoice: Stored<Sale>, deliveries: readonly Stored<StockDoc>[]): void {
+  const isCharged = (goods: readonly Stored<Goods>[], lines: readonly Stored<SaleLine>[]): boolean =>
+    isWithin(quantitiesOf(goods), quantitiesOf(lines));
+  // Pieces may have moved from the line of one delivery to that of another.
+  const hasRoom = isCharged(deliveries.flatMap(uninvoicedLines), invoice.lines);
+  const ownLines = ({ id }: Stored<StockDoc>): SaleLine[] => invoice.lines.filter(({ from }) => from === id);
+  const whole = deliveries.filter((d) => hasNoPaper(d) && (hasRoom || isCharged(d.lines, ownLines(d))));
+  // When others have charged a part, more than they have left is refused.
+  const isPart = (d: Stored<StockDoc>): boolean => (partialInvoices(d.id).length ? chargesPart : hasLeftFor)(invoice, d);
+  const [shared] = deliveries.filter((d) => !whole.includes(d) && isPart(d));
+
+  for (const d of whole) keep(d).invoiced = invoice.id;
+  if (shared) Object.assign(keep(invoice), { dn: shared.id, part: true });
+}
+
+/** Links a bill to its receipts. Of several, one stays to be billed when some of its items were taken off the bill. */
+function linkReceipts(document: Stored<Bill>, receipts: readonly Stored<StockDoc>[]): void {
+  for (const receipt of receipts) {
+    const items = document.lines.filter(({ from }) => from === receipt.id).map(billedItem);
+    if (document.grn || receipt.lines.every(({ item }) => items.includes(item))) keep(receipt).billed = document.id;
+  }
+}
+
+/** Links a posted invoice or bill to the deliveries or goods receipts that it charges. */
+export function linkLoaded(document: Stored<Sale | Bill>, goods: readonly Stored<StockDoc>[]): void {
+  if (!('kind' in document)) {
+    linkReceipts(document, goods);
+    return;
+  }
+  const [delivery] = document.dn ? goods : [];
+  if (!delivery) linkDeliveries(document, goods);
+  // Without a change to the delivery, two people can invoice a part each at the same moment.
+  else if (chargesPart(document, delivery)) keep(document).part = true;
+  else keep(delivery).invoiced = document.id;
 }
 
 /** Says that a posted delivery belongs to an invoice, or a goods receipt to a bill, that was there before. */

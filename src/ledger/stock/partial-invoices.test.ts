@@ -42,7 +42,11 @@ test('what an invoice leaves of a delivery stays to be invoiced, and no piece is
   );
   expect(refusal(() => cancelStockDoc(dn))).toContain('First issue a credit note for the whole of invoice INV-00001');
   invoice(2, dn);
-  expect([left(dn), unbilledDocs('dn'), refusal(() => issueSale(late))]).toEqual([0, [], 'Delivery note is already invoiced']);
+  expect([left(dn), unbilledDocs('dn'), refusal(() => issueSale(late))]).toEqual([
+    0,
+    [],
+    'Delivery DN-00001 is already invoiced or cancelled',
+  ]);
   credit(first.id);
   expect([left(dn), checkBooks(S)]).toEqual([3, []]);
   invoice(3, dn);

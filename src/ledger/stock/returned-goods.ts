@@ -5,7 +5,7 @@ import { groupedBy } from '../groups.ts';
 import { item, openBooks, sale, stockDoc } from '../lookups.ts';
 import { fmtQ, r4, SAME_QTY, sumQty } from '../money.ts';
 import type { Sale, SaleLine, StockDoc, StockDocLine } from '../records.ts';
-import { leftToInvoice } from '../rules/settlement-rules.ts';
+import { leftToInvoice, linesFor, takenText } from '../rules/settlement-rules.ts';
 
 /**
  * Goods that come back with a credit note: an adjustment takes them from the deliveries with which they had left. What customers have
@@ -113,8 +113,8 @@ export const isUninvoiced = (delivery: Stored<StockDoc>): boolean =>
   ((!partialInvoices(delivery.id).length && !returnsOf(delivery.id).length) || uninvoicedLines(delivery).length > 0);
 
 /** The lines of an invoice for the items of a delivery, each with the quantity that it takes from the open lines. */
-const takenBy = (invoice: Stored<Sale>, { lines }: Stored<StockDoc>, open: StockDocLine[]): [SaleLine, taken: number][] =>
-  invoice.lines
+const takenBy = (invoice: Stored<Sale>, { id, lines }: Stored<StockDoc>, open: StockDocLine[]): [SaleLine, taken: number][] =>
+  linesFor(id, invoice)
     .filter((line) => lines.some(({ item }) => item === line.item))
     .map((line) => [line, sumQty(take(open, { ...(line.item && { item: line.item }), qty: line.qty }))]);
 
@@ -130,7 +130,7 @@ export function hasLeftFor(invoice: Stored<Sale>, delivery: Stored<StockDoc>): b
 export function chargesPart(invoice: Stored<Sale>, delivery: Stored<StockDoc>): boolean {
   const open = uninvoicedLines(delivery);
   const isShared = partialInvoices(delivery.id).length > 0;
-  if (isShared && !open.length) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
+  if (isShared && !open.length) fail(...takenText('dn', delivery.no));
   const charged = takenBy(invoice, delivery, open);
   // Without its items, an invoice charges a delivery as a whole.
   if (!isShared && !(charged.length && open.some(({ qty }) => qty > SAME_QTY))) return false;
