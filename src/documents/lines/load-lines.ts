@@ -74,7 +74,7 @@ export function takeLines(link: 'dn' | 'grn', id: string, linesOf: (others: read
   const present = doc.lines.filter((line) => lineKind(doc.lk ?? '').keeps(line) && line.from !== id);
   const goods = isFirst ? [] : present.filter(isGoods);
   // Lines that were made from an order don't name its receipt.
-  if (former) for (const line of goods) line.from ??= former;
+  if (former && !goods.some(({ from }) => from)) for (const line of goods) line.from = former;
   const lines = linesOf(goods);
   const charges = isFirst && !lines.every(isGoods) ? [] : present.filter((line) => !isGoods(line));
   for (const line of lines) line.from = id;
