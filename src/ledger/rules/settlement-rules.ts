@@ -413,7 +413,8 @@ addBookRule('invoiced parts', {
     if (!delivery?.lines.some(({ item }) => item === itemId)) return undefined;
     const { no, status, invoiced } = delivery;
     const owner = books.find('sales', invoiced ?? '');
-    const isTaken = status !== 'posted' || (owner && !owner.part);
+    // An invoice that charges a part can have given up the rest. One that charges a part of another delivery has all of this one.
+    const isTaken = status !== 'posted' || (owner && !(owner.part && owner.dn === id));
     const by = isTaken ? charged : -leftToInvoice(delivery, itemId, books);
     if (by <= SAME_QTY) return undefined;
     return {

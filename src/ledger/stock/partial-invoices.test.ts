@@ -65,6 +65,16 @@ test('two people can invoice a part each at the same moment, but not the same pi
   ]).toEqual([[], ...Array.from({ length: 4 }, () => ['invoiced parts']), ['billing', 'invoiced parts']]);
 });
 
+test('nobody invoices a part of a delivery that an invoice takes in full at the same moment, beside a part of another one', () => {
+  const other = deliver(5);
+  const both = [
+    { ...line(5), from: dn },
+    { ...line(4), from: other },
+  ];
+  const parts = [() => invoice(0, undefined, both), () => invoice(1, dn)] as const;
+  expect([refusedAfter(...parts), refusedAfter(parts[1], parts[0])]).toEqual([['invoiced parts'], ['invoiced parts']]);
+});
+
 test('goods come back with the credit note of their part, and the rest is still invoiced', () => {
   const first = invoice(3, dn);
   const note = credit(first.id, [line(1)]);
