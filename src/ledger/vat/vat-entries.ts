@@ -202,19 +202,21 @@ function partFinder(accounts: VatAccounts, settles: Settles): (entry: Readonly<J
   return ({ lines, date }) => {
     const taxes = lines.filter((line) => isOn(line, accounts));
     const debit = sum(taxes, ({ dr, cr }) => dr - cr);
-    const [other, ...others] = lines.filter((line) => !isOn(line, accounts) && (debit > 0 ? line.cr : line.dr));
-    if (!other || others.length || acc(other.acc)?.cash) return false;
     const isInput = taxes.every((line) => line.acc === accounts.input);
-    const key = `${taxes[0]?.acc} ${partyOf(other)}`;
-    const accrued = withCosts.get(key) ?? 0;
+    const others = lines.filter((line) => !isOn(line, accounts) && (debit > 0 ? line.cr : line.dr));
+    const keyOf = (line: JournalLine): string => `${taxes[0]?.acc} ${partyOf(line)}`;
     if (lines.length > 2) {
-      if (isInput) withCosts.set(key, r2(accrued + debit));
+      // The costs of a month may be accrued in one entry, for several creditors.
+      for (const key of isInput ? new Set(others.map(keyOf)) : []) withCosts.set(key, r2((withCosts.get(key) ?? 0) + debit));
       return false;
     }
+    const [other] = others;
+    if (!other || acc(other.acc)?.cash) return false;
+    const key = keyOf(other);
     const entered = against.get(key) ?? 0;
     const added = isInput ? debit : -debit;
     against.set(key, r2(entered + added));
-    return added < 0 && -added <= r2(entered + (settles(other, date) ? 0 : Math.max(accrued, 0)));
+    return added < 0 && -added <= r2(entered + (settles(other, date) ? 0 : Math.max(withCosts.get(key) ?? 0, 0)));
   };
 }
 

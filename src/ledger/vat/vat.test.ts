@@ -514,7 +514,7 @@ test('VAT that is moved to an account of the company in two entries pays its qua
 test('VAT that was accrued with its costs is taken back in the return, but paid where their account settles VAT', () => {
   const returned = () => [vatReturn(...Q1).inTotal, vatReturn(...Q2).inTotal];
   sell('2026-02-01', { S: 1000 });
-  enter('2026-03-10', { 5203: 600, 5202: 400, 1104: 150, 2108: -1150 });
+  enter('2026-03-10', { 5201: 400, 5203: 1000, 1104: 150, 2104: -400, 2108: -1150 });
   enter('2026-04-10', { 2108: 90, 1104: -90 });
   expect(returned()).toEqual([150, -90]);
   enter('2026-04-20', { 2102: 150, 2108: -150 });
