@@ -164,14 +164,8 @@ function otherSide(voucher: GatedRecords['vouchers'], books: Books): Movement | 
   return amount > 0 ? { type: kind === 'pay' ? 'rcpt' : 'pay', amount } : undefined;
 }
 
-/** By how much a bill charges less than its received goods had cost. Landed costs add it. */
-export const LOWERED_COSTS: ((bill: Readonly<Bill>, books: Books, before: Sums) => number)[] = [];
-
-/** What a bill would charge at the earlier cost of its received goods, without VAT. */
-const atEarlierCost = (bill: Readonly<Bill>, books: Books, before: Sums): Movement => ({
-  type: 'bill',
-  amount: r2(docTotals(bill).net + sum(LOWERED_COSTS, (lowered) => lowered(bill, books, before))),
-});
+/** What the received goods of a bill had cost, as its price may lower that. Landed costs add it. */
+export const GOODS_COSTS: ((bill: Readonly<Bill>, books: Books, before: Sums) => number)[] = [];
 
 /**
  * The rule that requires an approval for this record, if any. Money moved between bank and cash is a receipt and a payment:
@@ -188,7 +182,7 @@ export function ruleFor(
 ): ApprovalRule | undefined {
   const sides = [movement];
   if (list === 'vouchers') sides.push(otherSide(record as GatedRecords['vouchers'], books));
-  if (list === 'bills') sides.push(atEarlierCost(record as Bill, books, before));
+  if (list === 'bills') sides.push({ type: 'bill', amount: sum(GOODS_COSTS, (cost) => cost(record as Bill, books, before)) });
   const [rule, other] = sides.flatMap((side) => {
     const own = rules.find(({ type }) => type === side?.type);
     return side && own?.enabled && side.amount >= (own.min ?? 0) ? [own] : [];

@@ -117,7 +117,11 @@ test('without the right to post stock, the difference waits, also that of a bill
 test.each<[what: string, lines: () => BillLine[], isCovered: boolean]>([
   ['all goods at a lower price', () => [line('PIPE', 50, 1), line('BOLT', 10, 2)], true],
   ['some pieces at a lower price', () => [line('PIPE', 49, 1), line('BOLT', 10, 2)], false],
-  ['one of the items', () => [line('PIPE', 50, 1)], false],
+  [
+    'one of the items at a lower price, with its freight',
+    () => [line('PIPE', 50, 1), { ...line('', 1, 30), acc: '5203' }],
+    false,
+  ],
 ])('a rule from what the receipt cost and a bill for %s', (_, lines, isCovered) => {
   const rules = [{ type: 'bill' as const, enabled: true, min: 120, roles: [] }];
   // Lines from several receipts name them.

@@ -5,11 +5,12 @@ import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { approveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { bill, openBooks } from '../../ledger/lookups.ts';
+import { sum } from '../../ledger/money.ts';
 import type { Bill } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
 import { REQUEST_NOTES } from '../../tenancy/approvals/approvals-screen.ts';
 import { can } from '../../tenancy/rights.ts';
-import { loweredCost } from './landed-costs.rules.ts';
+import { billedDifferences } from './landed-costs.rules.ts';
 import { allocateBilled, cancelLandedCosts } from './landed-costs.ts';
 
 const differenceOf = (id: string) => S.landed.find(({ bill, status }) => bill === id && status === 'posted');
@@ -18,7 +19,9 @@ const differenceOf = (id: string) => S.landed.find(({ bill, status }) => bill ==
 function loweredNote(document: Readonly<Bill> | undefined): Html | undefined {
   if (!document?.grn) return undefined;
   const isDraft = document.status === 'draft';
-  const lowered = isDraft ? loweredCost(document, openBooks) : -(differenceOf(document.id)?.total ?? 0);
+  const lowered = -(isDraft
+    ? sum([...billedDifferences(document, openBooks).values()])
+    : (differenceOf(document.id)?.total ?? 0));
   if (lowered <= 0) return undefined;
   return html`
     <p class="${isDraft ? 'warn' : 'note'}">

@@ -12,7 +12,7 @@ import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 import type { Units } from '../../ledger/stock/units.ts';
 import { NOT_NEGATIVE } from '../../ledger/values.ts';
-import { LOWERED_COSTS } from '../../tenancy/approvals/needed-approval.rules.ts';
+import { GOODS_COSTS } from '../../tenancy/approvals/needed-approval.rules.ts';
 
 /**
  * Landed costs: freight, customs duty and other costs of imported goods, spread over goods receipts. What a bill charges for goods
@@ -121,30 +121,33 @@ function goodsOn({ lines }: Readonly<Bill>, received: readonly StockDocLine[], b
 }
 
 /**
- * By how much a bill charges more than its received goods have cost, by item. Other quantities than received are no other price: the
+ * What a bill charges for its received goods, and what they had cost, by item. Other quantities than received are no other price: the
  * difference then waits on the account. So it does for items that the bill doesn't name. `before` is the books without the bill.
  */
-export function billedDifferences(bill: Readonly<Bill>, books: Books, before: Sums = books): Map<string, number> {
+function pricedGoods(bill: Readonly<Bill>, books: Books, before: Sums = books): Map<string, { charged: number; cost: number }> {
   // Lines can be loaded from several receipts.
   const ids = new Set(bill.grn ? [bill.grn] : bill.lines.flatMap(({ from }) => from ?? []));
   const receipts = [...ids].flatMap((id) => books.find('stockDocs', id) ?? []);
   const lines = receipts.flatMap((receipt) => receipt.lines);
   const goods = goodsOn(bill, lines, books);
-  const differences = new Map<string, number>();
+  const priced = new Map<string, { charged: number; cost: number }>();
   for (const item of new Set(lines.map((line) => line.item))) {
     const received = lines.filter((line) => line.item === item);
     const billed = goods.filter((line) => line.item === item);
     if (Math.abs(sumQty(billed) - sumQty(received)) > SAME_QTY) continue;
     const earlier = sum(receipts, ({ id }) => before.sum('billed differences', joined(id, item)));
-    differences.set(item, r2(sum(billed, (line) => lineCalc(line).net) - sum(received, ({ value }) => value) - earlier));
+    priced.set(item, {
+      charged: sum(billed, (line) => lineCalc(line).net),
+      cost: r2(sum(received, ({ value }) => value) + earlier),
+    });
   }
-  return differences;
+  return priced;
 }
+GOODS_COSTS.push((bill, books, before) => sum([...pricedGoods(bill, books, before).values()], ({ cost }) => cost));
 
-/** By how much a bill charges less than its received goods have cost. */
-export const loweredCost = (bill: Readonly<Bill>, books: Books, before?: Sums): number =>
-  -sum([...billedDifferences(bill, books, before).values()]);
-LOWERED_COSTS.push(loweredCost);
+/** By how much a bill charges more than its received goods have cost, by item. */
+export const billedDifferences = (bill: Readonly<Bill>, books: Books): Map<string, number> =>
+  new Map([...pricedGoods(bill, books)].map(([item, { charged, cost }]) => [item, r2(charged - cost)]));
 
 COLLECTIONS.push({
   name: 'landed',
