@@ -8,8 +8,8 @@ export interface EntrySourceInfo {
   en: string;
   open?: readonly [action: string, ar: string, en: string];
   find?: (id: string) => unknown;
-  /** What else reversing an entry does, to be said before it is reversed. */
-  reversal?: (entry: string) => string | false;
+  /** What to say before an entry is reversed, if that does more than usual. An empty text leaves out the usual warning. */
+  reversal?: (entry: Readonly<JournalEntry>) => string | undefined;
 }
 
 const DOCUMENT = ['فتح المستند', 'Open document'] as const;

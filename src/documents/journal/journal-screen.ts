@@ -24,7 +24,7 @@ function askReversalDate(reversed: Readonly<JournalEntry>): void {
   const first = openDate(reversed.date);
   const schedule = reversed.src && sourceOf(reversed.src)?.schedules;
   const warning =
-    SRC[schedule ?? '']?.reversal?.(reversed.id) ||
+    SRC[schedule ?? '']?.reversal?.(reversed) ??
     (schedule &&
       L(
         'يبقى القيد مرحّلاً في جدوله فلا يُرحّل من جديد. بعد العكس سجّل المبلغ الصحيح بقيد يومية.',

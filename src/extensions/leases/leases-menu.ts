@@ -2,6 +2,7 @@ import { SRC } from '../../documents/entry-source.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, L } from '../../kernel/texts.ts';
+import { entry } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
 import { addAlerts, type DashboardAlert } from '../../reports/dashboards/alerts.ts';
@@ -54,12 +55,16 @@ export function install(): void {
     en: 'Lease',
     open: ['lscard', 'فتح عقد الإيجار', 'Open lease'],
     find: lease,
-    reversal: (entry) =>
-      S.leases.some((known) => known.initE === entry && isRunning(known)) &&
-      L(
+    reversal({ id, src }) {
+      const known = lease(src?.id);
+      // Once the commencement entry is reversed, the months are as well, to enter the lease anew.
+      if (!known || !isRunning(known)) return entry(known?.initE)?.reversedBy ? '' : undefined;
+      if (known.initE !== id) return undefined;
+      return L(
         'ينتهي العقد بهذا العكس، فلا تُرحّل له أشهر أخرى. لتصحيحه اعكس أشهره المرحّلة أيضاً وأدخل عقداً جديداً.',
         'This ends the lease: no more months are posted. To correct it, reverse its posted months as well and enter a new lease.',
-      ),
+      );
+    },
   };
   reverseEntry.wrap('leases', (earlier) => (id, date, memo) => {
     const reversal = earlier(id, date, memo);

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { SRC } from '../../documents/entry-source.ts';
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { booksOf } from '../../ledger/books.ts';
@@ -6,6 +7,7 @@ import { entry, role } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { originOf } from '../../ledger/posting/document-entries.ts';
 import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { cashFlow } from '../../reports/reports/cash-flow.ts';
@@ -290,4 +292,16 @@ test.each<[what: string, months: number, enter: () => unknown]>([
 
   Object.assign(lease(id) ?? {}, { status: 'active' });
   expect(lsPostTo(id, '2026-04').n).toBe(months);
+});
+
+test('who reverses a lease is told that it ends, and then no longer to enter its months by hand', () => {
+  const { id } = saveLease(terms());
+  const commencement = lsActivate(id);
+  lsPostTo(id, '2026-01');
+  const month = S.entries.at(-1) as JournalEntry;
+  const warning = SRC['lease']?.reversal;
+  expect([warning?.(commencement), warning?.(month)]).toEqual([expect.stringMatching('^This ends the lease'), undefined]);
+
+  reverseEntry(commencement.id);
+  expect(warning?.(month)).toBe('');
 });
