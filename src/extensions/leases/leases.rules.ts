@@ -57,15 +57,19 @@ export const lsPosted = (lease: Readonly<Lease>): Readonly<Record<string, string
 export const isBooked = (lease: Readonly<Lease>): boolean => !!lease.initE || Object.keys(lsPosted(lease)).length > 0;
 
 /**
- * Whether the commencement entry was reversed, and no right-of-use asset was entered by hand instead. Earlier releases left such a
+ * Whether the commencement entry was reversed, and no right-of-use asset was entered by hand since. Earlier releases left such a
  * lease active, and asked for the correct amounts as a journal entry.
  */
 function isTakenBack({ initE }: Readonly<Lease>): boolean {
-  if (!entry(initE)?.reversedBy) return false;
+  const commencement = entry(initE);
+  if (!commencement?.reversedBy) return false;
   const account = openBooks.role('rou_asset');
   return !entriesOn([account]).some(
-    ({ src, reversedBy, lines }) =>
-      (src?.t ?? 'manual') === 'manual' && !reversedBy && lines.some(({ acc, dr }) => acc === account && dr > 0),
+    ({ src, at, reversedBy, lines }) =>
+      (src?.t ?? 'manual') === 'manual' &&
+      at >= commencement.at &&
+      !reversedBy &&
+      lines.some(({ acc, dr }) => acc === account && dr > 0),
   );
 }
 

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { SRC } from '../../documents/entry-source.ts';
+import { atTime, nowMs } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { booksOf } from '../../ledger/books.ts';
@@ -282,6 +283,7 @@ test.each<[what: string, months: number, enter: () => unknown]>([
   ['nothing', 0, () => {}],
   ['the right amounts', 4, enterAsset],
   ['an entry that was reversed as well', 0, () => reverseEntry(enterAsset().id)],
+  ['an asset that the books had before it', 0, () => atTime(nowMs() - 60_000, enterAsset)],
   ['another lease, which begins by itself', 0, () => lsActivate(S.leases[1]?.id ?? '')],
 ])('a commencement that an earlier release has reversed, and %s in its place, leaves %i months to post', (_, months, enter) => {
   const [{ id }] = [saveLease(terms()), saveLease(terms({ code: 'LS-002' }))];
