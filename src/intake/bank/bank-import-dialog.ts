@@ -41,7 +41,7 @@ import { bPdf, type PdfStatement } from './statement-pdf.ts';
 
 /** The dialog that imports a bank statement: file, columns, preview. */
 
-interface BankImportState extends StatementTable {
+interface BankImportState extends StatementTable, Pick<StatementLines, 'owed' | 'undone' | 'pending' | 'unclear'> {
   acc: string;
   /** The name of the file. */
   name: string;
@@ -55,10 +55,6 @@ interface BankImportState extends StatementTable {
   answers: StatementAnswers;
   /** The order of day and month in which the file is read. */
   order?: DateOrder | undefined;
-  owed: boolean;
-  /** How many rows changed nothing, or haven't yet. */
-  undone: number;
-  unclear: StatementLines['unclear'];
   parsed: StatementLineDraft[];
   /** What a PDF file says besides its lines. */
   pdf?: Omit<PdfStatement, 'lines'> | undefined;
@@ -82,6 +78,7 @@ const UNREAD: Omit<BankImportState, 'acc' | 'name'> = {
   order: undefined,
   owed: false,
   undone: 0,
+  pending: [],
   unclear: {},
   parsed: [],
   pdf: undefined,
@@ -290,13 +287,11 @@ function bMapUI(state: BankImportState): void {
 /** Reads the lines with what is known of the file. */
 function bPreviewBuild(state: BankImportState): void {
   try {
-    const { lines, order, owed, undone, unclear, isOpen } = bBuild(state, state.answers);
+    const { lines, order, isOpen, ...reading } = bBuild(state, state.answers);
     Object.assign(state, {
+      ...reading,
       parsed: isOpen ? [] : withOwnFees(state.acc, lines),
-      order: order ?? (unclear.day ? undefined : 'dmy'),
-      owed,
-      undone,
-      unclear,
+      order: order ?? (reading.unclear.day ? undefined : 'dmy'),
       stated: statedAccount(state.rows, state),
     });
     redraw('bi_map', columnPanel(state), true);
@@ -385,14 +380,14 @@ function emptyText({ map, order, undone, unclear: { day, comma, words, debt } }:
 
 /** Shows what would be imported, and what is left out. */
 function bPreview(state: BankImportState): void {
-  const { acc, parsed, order, owed, undone } = state;
+  const { acc, parsed, order, owed, undone, pending } = state;
   const left = html`${unreadNote(unreadDates(state, order))}${undoneNote(undone)}`;
   if (!parsed.length) {
     redraw('bi_lines', html`${left}<p class="warn">${emptyText(state)}</p>`);
     redraw('bi_foot', NONE);
     return;
   }
-  const sorted = sortOut(acc, parsed);
+  const sorted = sortOut(acc, parsed, pending);
   const { fresh, known } = sorted;
   redraw(
     'bi_lines',

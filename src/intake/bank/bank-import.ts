@@ -91,10 +91,17 @@ function importedBefore(
   return { known, others: [...lines.values()].flat() };
 }
 
-/** Separates the lines that an account doesn't have yet from those that it has, and from repeated ones. */
-export function sortOut(account: string, drafts: readonly StatementLineDraft[]): Sorted {
+/**
+ * Separates the lines that an account doesn't have yet from those that it has, and from repeated ones. `pending` are other lines
+ * of the statement, which the account may have from earlier releases.
+ */
+export function sortOut(
+  account: string,
+  drafts: readonly StatementLineDraft[],
+  pending: readonly StatementLineDraft[] = [],
+): Sorted {
   const keys = keysOf(account, drafts);
-  const { known, others } = importedBefore(account, drafts, keys);
+  const { known, others } = importedBefore(account, [...drafts, ...pending], keys);
   const met = new Set(S.bankLines.map((line) => line.h));
   const sorted: Sorted = { fresh: [], known: [], keys: [], gone: [] };
   for (const [at, key] of keys.entries()) {

@@ -110,6 +110,8 @@ describe('import', () => {
     const corrected = { ...draft, amt: -9, bal: 96.75 };
     expect(sortOut(BANK, [corrected, { ...draft, ref: 'x', amt: 20, bal: 116.75 }]).gone).toMatchObject([draft]);
     expect(sortOut(BANK, [{ ...draft, amt: -1, bal: 119 }]).gone).toEqual([]);
+    const { bal: _, ...pending } = draft;
+    expect(sortOut(BANK, [corrected, { ...draft, ref: 'x', amt: 20, bal: 116.75 }], [pending]).gone).toEqual([]);
   });
 
   test('a statement that does not begin with a balance of the account is told', () => {

@@ -148,12 +148,18 @@ export function isPaidOut(cell: CellContent | undefined): boolean | undefined {
 /** Words that mean money out where another one means money in. On cards, whose other word is "Credit", payments come in. */
 const CHARGE = /^(?:charge|fee|رسوم|عموله)$/;
 const PAYMENT = /^(?:payment|دفع|سداد)$/;
+const REFUND = /refund|استرداد|مسترد/;
 
-/** Tells what the words in a column say about the amounts beside them, as `isPaidOut` does for a single one. */
-export function sidesAmong(cells: readonly (CellContent | undefined)[]): typeof isPaidOut {
+/**
+ * Tells what the words in a column say about the amounts beside them, as `isPaidOut` does for a single one. `out` is the one of which
+ * the user has said that it means money out. If that is a fee, a refund or none, payments came in.
+ */
+export function sidesAmong(cells: readonly (CellContent | undefined)[], out = ''): typeof isPaidOut {
   const received = cells.filter((cell) => isPaidOut(cell) === false).map(wordsOf);
   const isOfCard = received.some((word) => /^(?:c|cr|credit|دائن)$/.test(word));
-  const isOut = (word: string): boolean => received.length > 0 && (CHARGE.test(word) || (!isOfCard && PAYMENT.test(word)));
+  const isOfShop = out === '-' || [CHARGE, REFUND].some((words) => words.test(wordsOf(out)));
+  const isKnown = received.length > 0 && !isOfShop;
+  const isOut = (word: string): boolean => isKnown && (CHARGE.test(word) || (!isOfCard && PAYMENT.test(word)));
   return (cell) => isPaidOut(cell) ?? (isOut(wordsOf(cell)) || undefined);
 }
 
@@ -201,9 +207,9 @@ function columnAt(lines: Rows, at: number, titles: Row): Column {
 
 /** Titles of amounts in the currency of the account, of statuses, and of the two sides of a card. */
 const BILLED =
-  /^(?:billing|billed|local) amount|^amount (?:billed|in (?:account|local) currency)|^مبلغ (?:فوتره|مفوتر|بعمله حساب|بالعمله محليه)/;
+  /^(?:billing|billed) amount|^amount (?:billed|in (?:account|local) currency)|^مبلغ (?:فوتره|مفوتر|بعمله حساب|بالعمله محليه)/;
 const STATUS =
-  /^(?:(?:transaction|trans|txn|trx|payment|posting) )?(?:status|state)$|^حاله(?: (?:عمليه|حركه|معامله|دفع|تنفيذ))?$/;
+  /^(?:(?:transaction|trans|txn|trx|transfer|payment|posting) )?(?:status|state)$|^حاله(?: (?:عمليه|حركه|معامله|حواله|تحويل|دفع|تنفيذ))?$/;
 const PURCHASES = /^(?:purchases?|مشتريات)$/;
 const PAYMENTS = /^(?:payments?|مدفوعات)$/;
 
@@ -340,9 +346,9 @@ function withTitlesBeside(columns: readonly Column[], lines: Rows): Column[] {
     // The amounts that are paid to a card come in.
     if (isOfCard && isCalled(title, PURCHASES)) return 'debit';
     if (isOfCard && isCalled(title, PAYMENTS)) return 'credit';
-    const isSide = isNamed('debit') || figures.some((other) => other.filled.length && areSides(lines, at, other.at));
     // "Amount in SAR" isn't "Amount in", unless "Amount out SAR" stands beside it.
-    return is === 'credit' && /^amount in \S/.test(title.text) && !isSide ? 'amount' : is;
+    if (is !== 'credit' || isNamed('debit') || !/^amount in \S/.test(title.text)) return is;
+    return figures.some((other) => other.filled.length && areSides(lines, at, other.at)) ? is : 'amount';
   };
   return columns.map((column) => (figures.includes(column) ? { ...column, is: meaningOf(column) } : column));
 }
@@ -467,7 +473,7 @@ function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns
   return (known ?? others.find((column) => isKnown(column, sidesAmong(column.filled))) ?? titled ?? others.find(isEither))?.at;
 }
 
-/** The reference, and the narrative, which may stand in two columns. The status isn't part of it: it changes until the next import. */
+/** The reference, and the narrative, which may stand in two columns. */
 function textsAmong(columns: readonly Column[], lines: Rows, status: number | undefined): StatementColumnMap {
   const isFull = ({ filled }: Column): boolean => 2 * filled.length > lines.length;
   // Not a branch.
@@ -484,20 +490,19 @@ function textsAmong(columns: readonly Column[], lines: Rows, status: number | un
   ];
   const ref = (references.find(isFull) ?? references[0])?.at;
 
-  const texts = columns
-    .filter(({ at, kind }) => at !== ref && kind === 'text')
-    .sort((a, b) => Number(a.at === status) - Number(b.at === status) || length(b) - length(a));
+  const texts = columns.filter(({ at, kind }) => at !== ref && kind === 'text').sort((a, b) => length(b) - length(a));
   const { desc = texts[0]?.at } = columnsNamed(texts, IN_TEXTS);
   const isEmptySomewhere = (at: number | undefined): boolean => lines.some((row) => !textIn(row[at ?? -1]));
   // Besides a full narrative, a branch or a currency says nothing of a line.
   const other = texts.find(
     ({ at, is, different }) =>
       at !== desc &&
-      at !== status &&
       is !== 'aside' &&
       (is === 'more' || is === 'desc' || different > 2 || isEmptySomewhere(at) || isEmptySomewhere(desc)),
   );
-  const [first, second] = [desc, other?.at].filter((at) => at !== undefined).sort((a, b) => a - b);
+  const chosen = [desc, other?.at].filter((at) => at !== undefined).sort((a, b) => a - b);
+  // The status may change until the next import. No third column takes its place, or lines imported with the status would come again.
+  const [first, second] = chosen.filter((at) => at !== status || chosen.length === 1);
   return { desc: first, more: second, ref };
 }
 

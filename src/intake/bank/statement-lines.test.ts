@@ -126,6 +126,12 @@ test.each<[string, answers: StatementAnswers | undefined, table: string, amounts
     [-5, 7, 9],
   ],
   [
+    'payments to a shop',
+    { columns: {}, out: 'Refund' },
+    'Date,Details,Amount,Type\n{day},A,5.00,Deposit\n{day},B,7.00,Payment\n{day},C,9.00,Refund',
+    [5, 7, -9],
+  ],
+  [
     'days with two readings',
     { columns: {}, order: 'mdy' },
     'Date,Details,Amount\n03/01/2026,A,-5.00\n03/02/2026,B,7.00',
@@ -319,6 +325,11 @@ test.each<[string, table: string, amounts: number[]]>([
     'التاريخ,الوصف,مبلغ العملية,المبلغ بالريال\n{1},A,-100,-378.50\n{2},B,20,75',
     [-378.5, 75],
   ],
+  [
+    'amounts in the currency of the shop',
+    'Date,Description,Amount,Local Amount,Local Currency\n{1},A,-378.50,-100,USD\n{2},B,-25,-25,SAR',
+    [-378.5, -25],
+  ],
   ['"Amount in SAR" without another side', 'Date,Description,Amount in SAR\n{1},A,-100\n{2},B,-30', [-100, -30]],
   ['"Amount in SAR" beside another side', 'Date,Description,Amount in SAR,Amount out SAR\n{1},A,100,\n{2},B,,30', [100, -30]],
   ['amounts billed for some lines only', 'Date,Description,Amount,Billing amount\n{1},A,-100,-378.50\n{2},B,-25,', [-100, -25]],
@@ -354,6 +365,13 @@ test.each<[string, table: string, amounts: number[], undone: number]>([
     [-40, -50, -60],
     0,
   ],
+  ['all in the balance', 'Date,Description,Amount,Balance,Status\n{1},A,-40,960,Pending\n{2},B,-50,910,Pending', [-40, -50], 0],
+  [
+    'failed before others that are in the balance',
+    'Date,Description,Amount,Balance,Status\n{1},A,-40,960,Failed\n{2},B,-50,910,Pending\n{3},C,-60,850,Done',
+    [-50, -60],
+    1,
+  ],
   [
     'taken back, unless pending',
     'Date,Description,Amount,Status\n{1},A,-40,Cancelled\n{2},A returned,40,Done\n{3},B,-50,Pending\n{4},B returned,50,Pending',
@@ -369,6 +387,13 @@ test.each<[string, table: string, amounts: number[], undone: number]>([
   expect(readTable(rows, { columns: { status: -1 } }).lines).toHaveLength(amounts.length + undone);
   // What is pending now has another status in the next file.
   expect(read.lines.some(({ desc }) => /done|completed|مكتملة/i.test(desc))).toBe(false);
+});
+
+test('neither a status nor another column in its place is part of the narrative', () => {
+  const { lines } = readTable(
+    bCSV('Date,Beneficiary,Purpose,Amount,Status\n2026-03-01,Gulf Steel,Goods,-40,Completed\n2026-03-02,Salem,,-50,Completed'),
+  );
+  expect(lines.map(({ desc }) => desc)).toEqual(['Gulf Steel', 'Salem']);
 });
 
 test('where payments add to the balance and no heading says why, the user is asked', () => {

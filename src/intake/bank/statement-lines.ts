@@ -16,7 +16,7 @@ import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
 import { type isPaidOut, isUsable, type Rows, type StatementColumnMap, sidesAmong, textIn } from './statement-columns.ts';
-import { undoneRows } from './undone-rows.ts';
+import { isPending, undoneRows } from './undone-rows.ts';
 
 /** Reads the lines of a bank statement from the rows of a table. */
 
@@ -39,6 +39,8 @@ export interface StatementLines {
   order: DateOrder | undefined;
   /** How many rows are left out because their status says that they changed nothing, or haven't yet. */
   undone: number;
+  /** The lines of those that are pending. */
+  pending: StatementLineDraft[];
   /** Whether its balance is a debt, such as that of a card. */
   owed: boolean;
   /** What only the user can tell: also which word means money out, and whether the balance is a debt. */
@@ -53,8 +55,9 @@ const COLUMNS: readonly ImportColumn[] = [
   ...['debit', 'credit', 'amount', 'balance'].map((key) => ({ key, ar: '', en: '', n: 'amount' as const })),
 ];
 
-/** A line with what tells the side of its amount. */
+/** A line with its row, and with what tells the side of its amount. */
 interface MarkedLine extends StatementLineDraft {
+  row: Rows[number];
   mark: string;
   /** Whether a column or a known word tells it. */
   isSure: boolean;
@@ -225,13 +228,14 @@ function dayOf(row: FileRow, amt: number, above: MarkedLine | undefined): { date
   return { date: isSameDay ? above?.date : row.date('date'), isUndated };
 }
 
-/** The lines of a table by their rows. Rows without a date or an amount are titles, totals and further texts of a line. */
-function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined): Map<Rows[number], MarkedLine> {
+/** The lines of a table. Rows without a date or an amount are titles, totals and further texts of a line. */
+function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined): MarkedLine[] {
   const { date: dayAt = -1, desc: descAt, more, ref = -1, fee: feeAt = -1, side = -1 } = table.map;
   const texts = [descAt, more].filter((at) => at !== undefined).sort((a, b) => a - b);
-  const isOut = sidesAmong(table.rows.slice(table.hdr + 1).map((row) => row[side]));
+  const words = table.rows.slice(table.hdr + 1).map((row) => row[side]);
+  const isOut = sidesAmong(words, out);
   const amountOf = (row: FileRow): ReturnType<typeof amountIn> => amountIn(row, textIn(row.cells[side]), isOut, out);
-  const read = new Map<Rows[number], MarkedLine>();
+  const lines: MarkedLine[] = [];
   let last: MarkedLine | undefined;
   for (const row of completed(tableRows(table, style))) {
     const { cells } = row;
@@ -242,6 +246,7 @@ function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined)
       const value = row.date('value');
       const fee = Math.abs(writtenAmount(cells[feeAt], style.decimalCommas) ?? 0);
       last = {
+        row: cells,
         date: day.date,
         desc,
         ref: lineText(cells[ref], 60),
@@ -251,51 +256,50 @@ function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined)
         ...(fee && { fee }),
         ...(day.isUndated && { isUndated: true }),
       };
-      read.set(cells, last);
+      lines.push(last);
     } else if (row.none === 'total') last = undefined;
     else if (last && desc && cells.every((cell, at) => texts.includes(at) || !textIn(cell)))
       last.desc = `${last.desc} ${desc}`.trim().slice(0, 300);
   }
-  return read;
+  return lines;
 }
 
 /** Whether the headings are those of a card or a loan. */
 const isOfDebt = (headings: Rows): boolean =>
   headings.map((row) => row.map(wordsOf).join('\n')).some((text) => DEBT.test(text) && !NO_DEBT.test(text));
 
-interface Reading extends Omit<StatementLines, 'lines' | 'undone'> {
-  /** The lines of all rows. */
-  read: ReadonlyMap<Rows[number], MarkedLine>;
-  /** Those that count, oldest first. */
-  sorted: readonly MarkedLine[];
-}
-
-/** Reads a statement without some of its rows. */
-function readingOf(
-  { rows, hdr, map }: StatementTable,
-  answers: Omit<StatementAnswers, 'columns'>,
-  left: ReadonlySet<Rows[number]> = new Set(),
-): Reading {
+/** The lines of a statement, oldest first. */
+export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<StatementAnswers, 'columns'> = {}): StatementLines {
+  if (!isUsable(map)) return { lines: [], undone: 0, pending: [], order: answers.order, owed: false, unclear: {}, isOpen: false };
   const columns = Object.fromEntries(Object.entries(map).filter(([, at]) => at !== undefined)) as ColumnMap;
   const table = { rows, hdr, map: columns, cols: COLUMNS };
   const { unclear, ...style } = styleOf(table, answers);
   const { order, decimalCommas } = style;
-  const read = linesIn(table, style, answers.out);
 
   /** The figures of the rows that aren't among these lines. */
   const figuresBeside = (lines: readonly MarkedLine[]): number[] => {
-    const own = new Set<MarkedLine | undefined>(lines);
-    const others = rows.filter((row) => !left.has(row) && !own.has(read.get(row)));
-    return others.flatMap((row) => row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? []));
+    const own = new Set(lines.map(({ row }) => row));
+    return rows.flatMap((row) => (own.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
   };
-  const all = [...read.values()];
-  const without = new Set([...left].map((row) => read.get(row)));
-  const lines = withoutFooters(all, figuresBeside(all)).filter((line) => !without.has(line));
-  const { sorted, owed, unclear: signs } = signLines(lines, figuresBeside(lines), isOfDebt(rows.slice(0, hdr + 1)), answers);
+  const all = linesIn(table, style, answers.out);
+  const lines = withoutFooters(all, figuresBeside(all));
+  const stated = figuresBeside(lines);
+  const isDebt = isOfDebt(rows.slice(0, hdr + 1));
+  const signed = (some: readonly MarkedLine[]): ReturnType<typeof signLines> =>
+    signLines(
+      some.map((line) => ({ ...line })),
+      stated,
+      isDebt,
+      answers,
+    );
+  const whole = signed(lines);
+  const undone = undoneRows(rows, map, whole.sorted);
+  const { sorted, owed, unclear: signs } = undone.size ? signed(lines.filter(({ row }) => !undone.has(row))) : whole;
   return {
-    read,
-    sorted,
+    lines: sorted.map(({ row: _, mark: __, isSure: ___, word: ____, isUndated: _____, ...line }) => line),
     order,
+    undone: undone.size,
+    pending: whole.sorted.filter(({ row }) => undone.has(row) && isPending(row[map.status ?? -1])),
     owed,
     unclear: { ...unclear, ...signs },
     isOpen:
@@ -303,19 +307,6 @@ function readingOf(
       (!!unclear.comma && decimalCommas === undefined) ||
       (!!signs.words && answers.out === undefined) ||
       (!!signs.debt && answers.owed === undefined),
-  };
-}
-
-/** The lines of a statement, oldest first. */
-export function bBuild(table: StatementTable, answers: Omit<StatementAnswers, 'columns'> = {}): StatementLines {
-  if (!isUsable(table.map)) return { lines: [], undone: 0, order: answers.order, owed: false, unclear: {}, isOpen: false };
-  const all = readingOf(table, answers);
-  const undone = undoneRows(table.rows, table.map, all.read, all.sorted);
-  const { read: _, sorted, ...reading } = undone.size ? readingOf(table, answers, undone) : all;
-  return {
-    ...reading,
-    undone: undone.size,
-    lines: sorted.map(({ mark: _, isSure: __, word: ___, isUndated: ____, ...line }) => line),
   };
 }
 

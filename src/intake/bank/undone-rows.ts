@@ -1,5 +1,6 @@
 import { writtenAmount } from '../../kernel/written-amounts.ts';
 import { wordsOf } from '../../output/import/file/import-columns.ts';
+import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementLineDraft } from './bank.rules.ts';
 import { agreementOf } from './running-balance.ts';
 import type { Rows, StatementColumnMap } from './statement-columns.ts';
@@ -10,8 +11,12 @@ type Row = Rows[number];
 
 const PENDING =
   /^(?:pending|processing|in pro(?:cess|gress)|on hold|معلقه?|(?:قيد|تحت|جاري?) (?:تنفيذ|معالجه|انتظار|مراجعه)|(?:في |ب)انتظار)(?!\p{L})/u;
-const FAILED = /^(?:failed|unsuccessful|declined|rejected|cancell?ed|فاشله?|فشلت?|غير ناجحه?|مرفوضه?|ملغ(?:ي|اه|يه))(?!\p{L})/u;
+const FAILED =
+  /^(?:failed|unsuccessful|declined|denied|rejected|cancell?ed|void(?:ed)?|فاشله?|فشلت?|غير ناجحه?|مرفوضه?|ملغ(?:ي|اه|يه))(?!\p{L})/u;
 const RETURNED = /return|revers|refund|cancel|ارجاع|اعاده|مرتجع|استرجاع|استرداد|مسترد|عكس|الغاء/;
+
+export const isPending = (status: CellContent | undefined): boolean => PENDING.test(wordsOf(status));
+const isFailed = (status: CellContent | undefined): boolean => FAILED.test(wordsOf(status));
 
 /** Whether a line takes back an earlier one. */
 function isReturn(line: StatementLineDraft, { amt, date, desc }: StatementLineDraft): boolean {
@@ -22,34 +27,35 @@ function isReturn(line: StatementLineDraft, { amt, date, desc }: StatementLineDr
 
 /**
  * The rows with an amount that are pending or failed. Some changed the account all the same: the balance holds them. Where it doesn't
- * tell, a failed transfer that another line takes back had been paid. `read` has the lines of the rows, and `sorted` the oldest first.
+ * tell, a failed transfer that another line takes back had been paid. `lines` are those of the rows, oldest first.
  */
-export function undoneRows<Line extends StatementLineDraft>(
+export function undoneRows<Line extends StatementLineDraft & { row: Row }>(
   rows: Rows,
   { status = -1, debit, credit, amount }: StatementColumnMap,
-  read: ReadonlyMap<Row, Line>,
-  sorted: readonly Line[],
+  lines: readonly Line[],
 ): Set<Row> {
-  const isCalled = (row: Row, words: RegExp): boolean => words.test(wordsOf(row[status]));
   const hasAmount = (row: Row): boolean => [debit, credit, amount].some((at = -1) => writtenAmount(row[at]));
-  const undone = new Set(rows.filter((row) => (isCalled(row, PENDING) || isCalled(row, FAILED)) && hasAmount(row)));
+  const undone = new Set(rows.filter((row) => (isPending(row[status]) || isFailed(row[status])) && hasAmount(row)));
   if (!undone.size) return undone;
 
-  const rowsOf = new Map([...read].map(([row, line]) => [line, row]));
+  const { size } = undone;
   const failed: Line[] = [];
   let last: Line | undefined;
-  for (const line of sorted) {
-    const row = rowsOf.get(line) as Row;
+  for (const line of lines) {
+    const { row } = line;
     const hasBalance = typeof line.bal === 'number';
     const isHeld = last && hasBalance ? agreementOf([last, line]) !== 0 : undefined;
     if (isHeld) undone.delete(row);
-    if (isHeld !== false && isCalled(row, FAILED)) failed.push(line);
-    if (hasBalance && !undone.has(row)) last = line;
+    if (isHeld !== false && isFailed(row[status])) failed.push(line);
+    if (hasBalance && (!last || !undone.has(row))) last = line;
   }
-  for (const line of sorted) {
+  // No balance stands before the first one. It holds this line if it is pending and the balance holds others.
+  const first = lines.find(({ bal }) => typeof bal === 'number');
+  if (first && isPending(first.row[status]) && undone.size < size) undone.delete(first.row);
+  for (const line of lines) {
     const returned = failed.findLast((earlier) => isReturn(line, earlier));
-    if (!returned || isCalled(rowsOf.get(line) as Row, FAILED)) continue;
-    undone.delete(rowsOf.get(returned) as Row);
+    if (!returned || isFailed(line.row[status])) continue;
+    undone.delete(returned.row);
     failed.splice(failed.indexOf(returned), 1);
   }
   return undone;
