@@ -30,9 +30,8 @@ test('a company moves in from another program, and is asked once what its accoun
   const bank = choice(preview, 'البنك - الحساب الجاري');
   await bank.selectOption('1402 · بنك الدلتا - جاري');
   await expect(bank).toBeHidden();
-  // None of them is another account of customers, suppliers or goods.
-  for (const account of ['1202 · أوراق القبض', '1206 · تأمينات لدى الغير', '1302 · اعتمادات مستندية'])
-    await choice(preview, account).selectOption('مال أو بضاعة أخرى للشركة، أو مبلغ آخر لها عند غيرها');
+  // Neither is another account of customers, suppliers or goods.
+  await choice(preview, '1206 · تأمينات لدى الغير').selectOption('مال أو بضاعة أخرى للشركة، أو مبلغ آخر لها عند غيرها');
   await choice(preview, '2106 · قرض بنكي قصير الأجل').selectOption('دين آخر على الشركة');
   await button(page, 'خذ المقترح للبقية').click();
   await accept();

@@ -51,7 +51,7 @@ export function questionsAbout(pending: PendingImport, results: readonly ImportR
   if (!open.length) return false;
   const unknown = unknownAccounts(pending, results);
   const others = unknown.length ? [] : open;
-  const unclear = others.filter(({ x }) => isUnclear(x?.choice?.proposal));
+  const unclear = others.filter(({ row, x }) => isUnclear(x?.choice?.proposal, written(row).name));
   const rows = [...open.map((result): Option => [result.i, labelOf(result)]), absent()];
   return html`
     <section class="panel">

@@ -305,8 +305,8 @@ Share capital,Equity,,"48,215.25"`,
     };
     const read = (kind: string, text: string) => pendingImport(kind, '', [{ name: '', rows: bCSV(text) }], 0, '2026-06-30');
     imported(read('customers', 'Name\nCity\nMinistry'));
-    const kindOf = (name: string): string => String(everydayKinds().find(([, label]) => label === name)?.[0]);
-    const choices = { 3: kindOf('What customers owe'), 4: kindOf('Other money or goods it has, or others owe it') };
+    // Prepaid rent is on no invoice: its proposal is taken.
+    const choices = { 3: String(everydayKinds().find(([, label]) => label === 'What customers owe')?.[0]) };
     for (const name of order.split(', ')) {
       const pending = { ...read(name === 'ob' ? name : 'openinv', files[name] ?? ''), confirmed: true };
       const open = completed(impCheck(pending)).flatMap(({ i, x }) => (x?.choice?.isOpen ? String(i) : []));

@@ -47,8 +47,14 @@ const RECEIVABLE =
   /^(?:debtors|receivables|مدينون|ذمم مدينه)(?= تجار|$)|\b(?:trade|accounts?|sundry) (?:receivable|debtor)|(?:^|ables from |ذمم |حسابات |مدينه |مراقبه )(?:customers|clients|customer accounts|عملاء|زبائن)(?= |$)/;
 const PAYABLE =
   /^(?:creditors|payables|دائنون|ذمم دائنه)(?= تجار|$)|\b(?:trade|accounts?|sundry) (?:payable|creditor)|(?:^|ables to |ذمم |حسابات |دائنه |مراقبه )(?:suppliers|vendors|supplier accounts|موردون)(?= |$)/;
+/** What customers and suppliers hold back or secure. */
+const HELD = 'محتجز|ضمان|شيك|مخصص|retention|cheque|guarantee|provision|allowance';
 /** "Customers - Dammam" are customers, unlike what they hold back or secure. */
-const NOT_HELD = /^(?!.*(?:محتجز|ضمان|شيك|مخصص|retention|cheque|guarantee|provision|allowance))/;
+const NOT_HELD = new RegExp(`^(?!.*(?:${HELD}))`);
+/** What is on no list of open invoices or goods: prepaid, accrued or held back, a tax, a note or letter of credit, goods on their way. */
+export const UNLISTED = new RegExp(
+  `${HELD}|مقدما(?= |$)|(?:ايجار|تام[يو]ن|مصروف\\S*|مصاريف) مقدم|مستحقه?(?![^ ]| (?:ل|من |علي ))|مؤجل|زكاه|ضريب|اوراق|اعتماد|طريق|prepa|accru|deferred|unearned|zakat|\\btax(?:es)?\\b|\\bnotes\\b|letters? of credit|transit`,
+);
 /** Purchases of goods are spent, and so is what was sold or lost of them. Others are on their way. */
 const IN_STOCK = /^(?!.*(?:مشتريات|مبيعات|مباع|عجز|تالف|طريق|اعتماد|purchase|sales|sold|shortage|write.?off|transit))/;
 const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?(?:مبيعات|مشتريات|مدخلات|مخرجات)|\bvat\b|(?:sales|input|output) tax/;

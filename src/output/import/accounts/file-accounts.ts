@@ -18,6 +18,7 @@ import {
   plainName,
   type Sort,
   thingIn,
+  UNLISTED,
   withMeaning,
 } from './account-words.ts';
 import { keyOf, offeredAccounts, recognisedAccounts } from './recognised-accounts.ts';
@@ -52,10 +53,10 @@ export function headerFor(sort: Sort, texts: readonly string[] = []): string {
 
 /**
  * Whether the user has to say what a row is. One that is only proposed as a new current asset or debt may as well be another
- * account of customers, suppliers or goods.
+ * account of customers, suppliers or goods, unless its name says otherwise.
  */
-export const isUnclear = (proposal = ''): boolean =>
-  ['', `+${headerFor('asset')}`, `+${headerFor('liability')}`].includes(proposal);
+export const isUnclear = (proposal = '', name = ''): boolean =>
+  !proposal || ([`+${headerFor('asset')}`, `+${headerFor('liability')}`].includes(proposal) && !UNLISTED.test(plainName(name)));
 
 /**
  * Proposes an account for rows that were not recognised. Whatever is proposed has the type that the row has: one whose type
@@ -159,7 +160,7 @@ export function fileChart(
       // Somebody may have answered for a whole group.
       const group = tree.get(row)?.findLast((header) => choices[header.i]);
       const own = answerFor(row);
-      const choice = own || (group && choices[group.i]) || (confirmed && !isUnclear(proposal) ? proposal : '');
+      const choice = own || (group && choices[group.i]) || (confirmed && !isUnclear(proposal, written(row).name) ? proposal : '');
       const isKnown = !choices[row.i] && !!known.get(row);
       return { choice, proposal, isHeader, isKnown, key: keyOf(row), name: written(row).name };
     },
