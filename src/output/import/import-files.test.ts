@@ -1098,6 +1098,19 @@ test('the first list of an account divides its trial balance, however much it ha
   expect(checkBooks(S)).toEqual([]);
 });
 
+test('an advance belongs to the trial balance also while the invoices before it await their approval', () => {
+  completed(impRun(pendingImport('customers', '', [sheet('', 'Code,Name\nC-1,Sara\nC-2,Omar')])));
+  completed(impRun(pendingImport('ob', '', [sheet('', TRIAL)], 0, TODAY)));
+  const clerk = S.roles.find(({ id }) => id === 'accountant') as Role;
+  clerk.perms = clerk.perms.filter((right) => !right.endsWith('.post'));
+  as('accountant');
+  for (const row of ['C-1,1,2026-05-01,2500', 'C-2,A-1,2026-05-02,-99.75'])
+    completed(impRun(pendingImport('openinv', '', [sheet('', `Customer,Number,Date,Amount\n${row}`)])));
+  as('admin');
+  for (const { id } of [...S.requests].reverse()) approveRequest(id);
+  expect([S.requests.length, bal('1103'), ...S.contacts.map(({ id }) => contactBal(id))]).toEqual([2, 2400.25, 2500, -99.75]);
+});
+
 test('no details come while a trial balance waits for its approval, as both would count', () => {
   completed(impRun(pendingImport('customers', '', WORKBOOK)));
   as('accountant');

@@ -59,24 +59,30 @@ addSum(ENTRIES, {
 const taken = (name: string, account: string, books: Books, sums: Sums, mark = (place: string): string => place): number =>
   sum([account, ...['ar', 'ap'].filter((role) => books.role(role) === account)], (place) => sums.sum(name, mark(place)));
 
-/**
- * What trial balances have left on an account. What awaits its approval has taken its part, but can't add to it. What `books` have
- * posted since `documents` and `entries` waits no longer.
- */
-export function leftOfTrialBalances(account: string, books: Books, documents: Sums = books, entries: Sums = books): number {
-  const takenBy = (documents: Sums, entries: Sums, mark?: (place: string) => string): number =>
-    taken(DOCUMENTS, account, books, documents, mark) + taken(ENTRIES, account, books, entries, mark);
-  const left = r2(books.sum('trial balances', account) - takenBy(documents, entries));
-  const side = Math.sign(left);
-  return side * Math.max(0, Math.min(left * side, (left - takenBy(books, books, waiting)) * side));
-}
+/** What awaits its approval will take from trial balances on an account. */
+const awaited = (account: string, books: Books): number =>
+  sum([DOCUMENTS, ENTRIES], (name) => taken(name, account, books, books, waiting));
+
+/** What trial balances have on an account beside all details that have come. */
+export const leftOfTrialBalances = (account: string, books: Books, documents: Sums = books, entries: Sums = books): number =>
+  r2(
+    books.sum('trial balances', account) -
+      taken(DOCUMENTS, account, books, documents) -
+      taken(ENTRIES, account, books, entries) -
+      awaited(account, books),
+  );
 
 /** Whether more than half of an amount is left to be divided. */
 export const isMostlyLeft = (amount: number, left: number): boolean => Math.abs(left - amount) < Math.abs(left) - halfUnit();
 
-/** Whether the documents or entries that were posted since `before` divide what was left on an account. */
+/**
+ * Whether the documents or entries that were posted since `before` divide what was left on an account, whatever becomes of those
+ * that still await their approval.
+ */
 export function divideRest(list: string, account: string, books: Books, before: Sums): boolean {
   const [name, documents] = list === 'entries' ? [ENTRIES, books] : [DOCUMENTS, before];
   const amount = r2(taken(name, account, books, books) - taken(name, account, books, before));
-  return isMostlyLeft(amount, leftOfTrialBalances(account, books, documents, before));
+  const left = leftOfTrialBalances(account, books, documents, before);
+  const posted = r2(left + awaited(account, books));
+  return isMostlyLeft(amount, left) && isMostlyLeft(amount, posted);
 }
