@@ -694,6 +694,26 @@ test.each([
   expect(row?.x?.choice?.proposal).toBe(proposal || undefined);
 });
 
+test('of new current assets and debts, only what may be customers, suppliers or goods is asked about', () => {
+  const rows = `Code,Account,Debit,Credit
+1,Assets,,
+12,Current assets,,
+1201,Government sector,700,
+1202,Prepaid rent,60,
+1203,Staff loans,,
+1203001,Ahmed,20,
+1203002,Omar,30,
+2,Liabilities,,
+2201,Subcontractors,,150
+2202,Accrued expenses,,40
+3,Equity,,
+3301,Capital,,620`;
+  const results = completed(impCheck(pendingImport('ob', '', [sheet('', rows)], 0, TODAY)));
+  const asked = results.filter(({ x }) => x?.choice?.isOpen && x.choice.isUnclear).map(({ row }) => row.text('ar'));
+  expect(asked).toEqual(['Government sector', 'Subcontractors']);
+  expect(results.find(({ row }) => row.text('ar') === 'Ahmed')?.x?.choice?.proposal).toBe('+11');
+});
+
 test('the name of an expense isn’t taken for money that is owed', () => {
   const trial = (row: string) => pendingImport('ob', '', [sheet('', `Account,Debit,Credit,Type\n${row}\nBank,5,,`)], 0, TODAY);
   const accountOf = (row: string) => completed(impCheck(trial(row)))[0]?.x?.choice?.value;

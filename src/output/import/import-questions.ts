@@ -7,7 +7,6 @@ import { fld, type Option, sel } from '../../shell/fields.ts';
 import { everydayKinds } from './accounts/account-choices.ts';
 import { written } from './accounts/account-rows.ts';
 import { IN_ADVANCE, plainName } from './accounts/account-words.ts';
-import { isUnclear } from './accounts/file-accounts.ts';
 import type { ImportRowResult } from './import.ts';
 import type { PendingImport } from './kinds/import-kind.ts';
 
@@ -51,7 +50,7 @@ export function questionsAbout(pending: PendingImport, results: readonly ImportR
   if (!open.length) return false;
   const unknown = unknownAccounts(pending, results);
   const others = unknown.length ? [] : open;
-  const unclear = others.filter(({ row, x }) => isUnclear(x?.choice?.proposal, written(row).name));
+  const unclear = others.filter(({ x }) => x?.choice?.isUnclear);
   const rows = [...open.map((result): Option => [result.i, labelOf(result)]), absent()];
   return html`
     <section class="panel">

@@ -18,7 +18,6 @@ import { accCat } from '../../shell/accounts/account-categories.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV, bReadFile } from '../workbooks/table-file.ts';
 import { everydayKinds } from './accounts/account-choices.ts';
-import { isUnclear } from './accounts/file-accounts.ts';
 import { type ImportRowResult, impCheck, impRun, pendingImport } from './import.ts';
 import { unknownAccounts } from './import-questions.ts';
 import type { PendingImport } from './kinds/import-kind.ts';
@@ -65,9 +64,7 @@ const CALLED: Record<string, string> = {
 
 /** The answers for accounts that are neither customers, suppliers nor goods, though nothing else is known of them. */
 const newAccounts = (results: readonly ImportRowResult[]): Record<number, string> =>
-  Object.fromEntries(
-    results.flatMap(({ i, x }) => (x?.choice?.proposal && isUnclear(x.choice.proposal) ? [[i, x.choice.proposal]] : [])),
-  );
+  Object.fromEntries(results.flatMap(({ i, x }) => (x?.choice?.proposal && x.choice.isUnclear ? [[i, x.choice.proposal]] : [])));
 
 /** Answers the questions of the preview, takes its proposals for the others, and imports. Returns the rows with errors. */
 function imported(pending: PendingImport): string[] {

@@ -60,12 +60,13 @@ CHOICES['fileAccounts'] = { all: accountChoices, count: () => S.accounts.length,
 
 /** The question that the preview asks about a row. */
 export const accountChoice = (
-  { choice, proposal, isHeader }: FileAccount,
+  { choice, proposal, isUnclear, isHeader }: FileAccount,
   isOpen = !choice && !isHeader,
 ): ImportedRow['choice'] => ({
   list: 'fileAccounts',
   value: choice,
   ...(proposal && { proposal }),
+  ...(isUnclear && { isUnclear }),
   ...(isHeader && { hint: L('أو كل حساباته حساب واحد هنا', 'Or all its accounts are one account here') }),
   isOpen,
 });

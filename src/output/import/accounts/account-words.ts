@@ -21,11 +21,12 @@ const HEADERS: readonly (readonly [AccountType, RegExp])[] = [
   ['asset', /اصول|اصل|موجودات|مدينون|مدينين|asset|bank|cash|receivable|inventory|debtor/],
 ];
 
-/** Equipment at cost, prepaid and accrued expenses are none. */
-const NOT_SPENT = /بالتكلفه|(?:مصروفات|مصاريف)(?= (?:ال)?(?:مدفوع|مقدم|مستحق))|\bat cost\b|\b(?:prepaid|accrued) expenses?/;
+/** Words that say nothing of their sort: equipment at cost, prepaid and accrued expenses, loans that employees owe. */
+const MISLEADING =
+  /بالتكلفه|(?:مصروفات|مصاريف)(?= (?:ال)?(?:مدفوع|مقدم|مستحق))|قروض(?= (?:ال)?(?:موظف|عامل))|\bat cost\b|\b(?:prepaid|accrued) expenses?|\b(?:staff|employees?) loans/;
 
 export const typesNamed = (text: string): AccountType[] =>
-  HEADERS.flatMap(([type, words]) => (words.test(bNorm(text).replace(NOT_SPENT, '')) ? type : []));
+  HEADERS.flatMap(([type, words]) => (words.test(bNorm(text).replace(MISLEADING, '')) ? type : []));
 
 /** The sorts that a header or type may mean: "Assets" are of both sorts. Cost of sales is an expense. */
 export function sortsNamed(text: string): Sort[] {
@@ -55,6 +56,8 @@ const NOT_HELD = new RegExp(`^(?!.*(?:${HELD}))`);
 export const UNLISTED = new RegExp(
   `${HELD}|مقدما(?= |$)|(?:ايجار|تام[يو]ن|مصروف\\S*|مصاريف) مقدم|مستحقه?(?![^ ]| (?:ل|من |علي ))|مؤجل|زكاه|ضريب|اوراق|اعتماد|طريق|prepa|accru|deferred|unearned|zakat|\\btax(?:es)?\\b|\\bnotes\\b|letters? of credit|transit`,
 );
+/** What employees owe is on none either, also when their names stand below a header that says so. */
+export const OF_STAFF = /موظف|(?:^| )(?:عاملون|عمال|عهده?)(?= |$)|staff|employee|custody/;
 /** Purchases of goods are spent, and so is what was sold or lost of them. Others are on their way. */
 const IN_STOCK = /^(?!.*(?:مشتريات|مبيعات|مباع|عجز|تالف|طريق|اعتماد|purchase|sales|sold|shortage|write.?off|transit))/;
 const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?(?:مبيعات|مشتريات|مدخلات|مخرجات)|\bvat\b|(?:sales|input|output) tax/;

@@ -15,6 +15,7 @@ import {
   moneyIn,
   namesOf,
   nearness,
+  OF_STAFF,
   plainName,
   type Sort,
   thingIn,
@@ -34,6 +35,8 @@ export interface FileAccount {
   choice: string;
   /** What the preview proposes until somebody has answered. */
   proposal: string;
+  /** Whether the user has to say what it is, instead of taking the proposal. */
+  isUnclear: boolean;
   /** Sums up the rows below it. */
   isHeader: boolean;
   /** Was recognised, or answered with an earlier file. */
@@ -50,13 +53,6 @@ export function headerFor(sort: Sort, texts: readonly string[] = []): string {
     BESIDE.find(([own, , words]) => own === sort && (!words || texts.some((text) => words.test(plainName(text))))) ?? [];
   return accountsFor(role)[0]?.parent ?? '';
 }
-
-/**
- * Whether the user has to say what a row is. One that is only proposed as a new current asset or debt may as well be another
- * account of customers, suppliers or goods, unless its name says otherwise.
- */
-export const isUnclear = (proposal = '', name = ''): boolean =>
-  !proposal || ([`+${headerFor('asset')}`, `+${headerFor('liability')}`].includes(proposal) && !UNLISTED.test(plainName(name)));
 
 /**
  * Proposes an account for rows that were not recognised. Whatever is proposed has the type that the row has: one whose type
@@ -145,6 +141,17 @@ export function fileChart(
     return (isOpen && places.has(thingIn(written(row).name)) && inventory?.code) || proposal;
   }
 
+  /**
+   * A row that is only proposed as a new current asset or debt may as well be another account of customers, suppliers or goods,
+   * unless its name or a header says otherwise.
+   */
+  function isUnclear(row: FileRow, proposal: string): boolean {
+    if (!proposal) return true;
+    const isNew = [headerFor('asset'), headerFor('liability')].some((header) => proposal === `+${header}`);
+    const names = [row, ...(tree.get(row) ?? [])].map((one) => plainName(written(one).name));
+    return isNew && !UNLISTED.test(names[0] ?? '') && !names.some((name) => OF_STAFF.test(name));
+  }
+
   /** Whether a row can be the account here that has its code. */
   function agrees(row: FileRow): boolean {
     const { code, name } = written(row);
@@ -157,12 +164,13 @@ export function fileChart(
     find(row) {
       const isHeader = !tree.has(row);
       const proposal = proposed(row);
+      const unclear = isUnclear(row, proposal);
       // Somebody may have answered for a whole group.
       const group = tree.get(row)?.findLast((header) => choices[header.i]);
       const own = answerFor(row);
-      const choice = own || (group && choices[group.i]) || (confirmed && !isUnclear(proposal, written(row).name) ? proposal : '');
+      const choice = own || (group && choices[group.i]) || (confirmed && !unclear ? proposal : '');
       const isKnown = !choices[row.i] && !!known.get(row);
-      return { choice, proposal, isHeader, isKnown, key: keyOf(row), name: written(row).name };
+      return { choice, proposal, isUnclear: unclear, isHeader, isKnown, key: keyOf(row), name: written(row).name };
     },
   };
 }

@@ -21,6 +21,8 @@ export interface ImportedRow {
     value: string;
     /** Taken for the value when the user accepts all proposals. */
     proposal?: string;
+    /** The user has to choose a value, though there may be a proposal. */
+    isUnclear?: boolean;
     /** What choosing a value does, when it isn't needed. */
     hint?: string;
     /** Follows from the row: shown, but not to be changed. */
