@@ -266,9 +266,13 @@ test.each([
   ['q', '2026-01-01', '2101,,150', ''],
 ] as const)('VAT that is returned by %s, balances of %s: %s', (cycle, date, row, says) => {
   S.settings.vatCycle = cycle;
-  const text = compared(file('ob', `${BALANCES}1102,700,\n${row}`, { date }));
+  const balances = file('ob', `${BALANCES}1102,700,\n${row}`, { date });
+  const text = compared(balances);
   expect(text).toContain(says);
   expect(text.includes('Enter the day before')).toBe(!!says);
+  // Once the tax is posted, another date no longer moves it.
+  completed(impRun(balances));
+  expect(compared(balances)).not.toContain('Enter the day before');
 });
 
 const TRIAL = `${BALANCES}1102,700,\n1103,300,\n2101,,250\n4101,,900\n5202,150,`;

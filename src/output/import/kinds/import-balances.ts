@@ -123,7 +123,7 @@ function earlierDay(date: string): Html | false {
 /** On the first day of a VAT period, the tax of the period before would be in the return of the new one. */
 function laterReturn(rows: readonly OpeningBalance[], date: string): Html | false {
   const accounts = [role('vat_in'), role('vat_out')];
-  if (!date || !tax('S').rate || !rows.some(({ acc, dr, cr }) => dr !== cr && accounts.includes(acc))) return false;
+  if (!date || !tax('S').rate || !rows.some(({ acc, left }) => left && accounts.includes(acc))) return false;
   const period = vatPeriodOn(date);
   if (period.from !== date) return false;
   const [months, before] = [monthsOf(period), pfDate(addDays(date, -1))];
