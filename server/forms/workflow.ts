@@ -31,6 +31,7 @@ export const approvalRequest = formOf<ApprovalRequest>()({
   desc: text,
   ref: text.nullable(),
   along: z.array(text).nullish(),
+  brings: z.array(text).nullish(),
   payload: z.union([voucherInput, stockInput]).nullish() as z.ZodType<unknown>,
   editor: maybe.text,
   by: text,

@@ -358,13 +358,16 @@ test('of two people who import the same open invoices at the same moment, the se
     return S.requests.at(-1) as ApprovalRequest;
   });
   await does('hr', () => approveRequest(id));
-  const pages = [await open('cfo'), await open('accountant')];
+  // Those that divide the trial balance are posted at once, unlike forgotten ones.
   const answers: unknown[] = [];
-  for (const page of pages) {
-    page.work(() => importFile('openinv', 'type,party,invoice_no,date,amount', 'customer,C-1,78,2026-01-05,700'));
-    answers.push(await page.send());
-  }
-  expect(answers).toEqual([[200], [422, expect.stringMatching('Another import has brought some of these balances')]]);
+  for (const row of ['customer,C-1,78,2026-01-05,700', 'customer,C-2,79,2026-01-05,95000'])
+    for (const page of [await open('cfo'), await open('accountant')]) {
+      page.work(() => importFile('openinv', 'type,party,invoice_no,date,amount', row));
+      answers.push(await page.send());
+    }
+  const refused = [422, expect.stringMatching('Another import has brought some of these balances')];
+  expect(answers).toEqual([[200], refused, [200], refused]);
+  await does('hr', () => rejectRequest(S.requests.at(-1)?.id ?? '', 'x'));
 });
 
 test('invoices that divide a trial balance are approved by whoever may post them, also after others were rejected', async () => {

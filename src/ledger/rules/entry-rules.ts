@@ -15,7 +15,6 @@ import {
 } from '../posting/collections.ts';
 import type { FormerEntry } from '../posting/entry-lines.ts';
 import { mayPayVat } from '../posting/entry-marks.ts';
-import { BROUGHT } from '../posting/imported-balances.ts';
 import { type CountedLine, docTotals } from '../posting/lines.ts';
 import { dividesBalance } from '../posting/opening-documents.ts';
 import type { Bill, EntrySource, JournalEntry, JournalLine, Sale } from '../records.ts';
@@ -169,8 +168,6 @@ addUnique('once', { entries: ({ once }) => (once ? [once] : []) }, () => ({
   ar: 'سبق إنشاء هذا القيد',
   en: 'This entry has already been made',
 }));
-
-addUnique('brought', { entries: ({ brings = [] }) => brings }, () => BROUGHT);
 
 /** Whether the record must have the entry that belongs in the field. Undefined when it may have one. */
 function needsEntry(list: string, record: AnyRecord, field: string): boolean | undefined {

@@ -215,9 +215,10 @@ export function* impRun(pending: PendingImport): Generator<void, number> {
     pending,
   );
   if (pending.k !== 'orders') {
-    yield* markBrought(S.entries.slice(earlier));
-    const waiting = S.requests.slice(asked).map(({ no }) => no);
-    if (waiting.length) pending.result = L('بانتظار الاعتماد: ', 'awaiting approval: ') + waiting.join(L('، ', ', '));
+    const waiting = S.requests.slice(asked);
+    yield* markBrought(S.entries.slice(earlier), waiting);
+    const numbers = waiting.map(({ no }) => no);
+    if (numbers.length) pending.result = L('بانتظار الاعتماد: ', 'awaiting approval: ') + numbers.join(L('، ', ', '));
   }
   audit('import', template.en, `${valid.length} rows`);
   return valid.length;

@@ -1,7 +1,9 @@
 import type { Named } from '../../kernel/texts.ts';
 import { ANY_MODULE, COLLECTIONS, gateOf } from '../../ledger/posting/collections.ts';
+import { BROUGHT } from '../../ledger/posting/imported-balances.ts';
 import type { DocumentModule, ModuleOrRight } from '../../ledger/rights.ts';
 import { ACCOUNTS_IN, NAMED, type Place } from '../../ledger/rules/references.ts';
+import { addUnique } from '../../ledger/rules/unique-keys.ts';
 import { type ApprovalRule, type ApprovalType, type Role, roleCan } from '../roles.rules.ts';
 import type { GatedList } from './needed-approval.rules.ts';
 
@@ -19,6 +21,8 @@ export interface ApprovalRequest {
   ref: string | null;
   /** The ids of further drafts of an import, which are decided together with the first. */
   along?: string[];
+  /** The parties whose balances an import brings with its invoices or bills, each with its number among the imports. */
+  brings?: string[];
   /** Otherwise the input of the posting. */
   payload: unknown;
   /** The action that opens the payload in its editor again after a rejection. */
@@ -49,6 +53,12 @@ declare module '../../kernel/state.ts' {
 }
 
 COLLECTIONS.push({ name: 'requests', key: 'id', numbered: 'no', counters: ['apr'], modules: ANY_MODULE });
+
+/** The balances that an import has brought with a request, until somebody rejects it. */
+export const broughtWith = ({ status, brings = [] }: Readonly<ApprovalRequest>): readonly string[] =>
+  status === 'pending' || status === 'approved' ? brings : [];
+
+addUnique('brought', { entries: ({ brings = [] }) => brings, requests: broughtWith }, () => BROUGHT);
 
 /** A waiting request holds the receipt, payment or stock document that it will post. */
 const inRequest = (path: string): Place => ['requests', `payload.${path}`, ({ status }) => status === 'pending'];

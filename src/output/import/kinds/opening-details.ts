@@ -11,8 +11,9 @@ import { importedBeside, isTrialBalance, OPENING } from '../../../ledger/posting
 import { normLines, saveJournalDraft } from '../../../ledger/posting/posting.ts';
 import type { Bill, JournalEntry, JournalLine, Sale } from '../../../ledger/records.ts';
 import { accCat, lineage } from '../../../shell/accounts/account-categories.ts';
-import { refDoc, request } from '../../../tenancy/approvals/approvals.ts';
+import { draftsOf, refDoc, request } from '../../../tenancy/approvals/approvals.ts';
 import { isMostlyLeft, leftOfTrialBalances } from '../../../tenancy/approvals/divided-balances.rules.ts';
+import { type ApprovalRequest, broughtWith } from '../../../tenancy/approvals/requests.rules.ts';
 
 /**
  * Balances of the earlier program come with their details (open invoices, goods, fixed assets) and with its trial balance.
@@ -231,9 +232,16 @@ function broughtBy({ src, lines }: Readonly<JournalEntry>): string[] {
   return parties.length ? parties : lines.flatMap(({ acc }) => (acc === role('opening') ? [] : acc));
 }
 
-/** Marks what imported entries bring: when two users import the same at the same moment, it counts once. */
-export function* markBrought(entries: readonly Readonly<JournalEntry>[]): Generator<void, void> {
-  const taken = new Set(S.entries.flatMap(({ brings = [] }) => brings));
+/**
+ * Marks what imported entries bring, and invoices and bills that await their approval: when two users import the same at the same
+ * moment, it counts once.
+ */
+export function* markBrought(
+  entries: readonly Readonly<JournalEntry>[],
+  requests: readonly Readonly<ApprovalRequest>[],
+): Generator<void, void> {
+  const taken = new Set([...S.entries.flatMap(({ brings = [] }) => brings), ...S.requests.flatMap(broughtWith)]);
+  const nthOf = (own: string): string => joined(own, String(freeAfter(0, (nth) => !taken.has(joined(own, String(nth))))));
   const firsts = new Map<string, string>();
   const found = entries[0] ? importedBeside(entries[0], openBooks) : 0;
   for (const entry of entries) {
@@ -242,9 +250,12 @@ export function* markBrought(entries: readonly Readonly<JournalEntry>[]): Genera
     const along = what.flatMap((own) => firsts.get(own) ?? []);
     const brings = what.filter((own) => !firsts.has(own));
     for (const own of brings) firsts.set(own, entry.id);
-    const nthOf = (own: string) => joined(own, String(freeAfter(0, (nth) => !taken.has(joined(own, String(nth))))));
     // What only divides a trial balance agrees with any other.
     const marks = { ...(wasThere(entry, '') && { found }), brings: brings.map(nthOf), ...(along.length > 0 && { along }) };
     Object.assign(keep(entry), marks);
+  }
+  for (const filed of requests) {
+    const parties = new Set(draftsOf(filed).flatMap(({ ct }) => (ct && !firsts.has(ct) ? ct : [])));
+    if (parties.size) keep(filed).brings = [...parties].map(nthOf);
   }
 }
