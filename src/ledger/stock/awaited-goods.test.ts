@@ -378,6 +378,21 @@ describe('goods that are charged by the document into which they were loaded', (
     expectSound();
   });
 
+  test('a receipt of which the bill leaves out an item is offered to it', () => {
+    const both = ['PIPE', 'BOLT'].map((item) => ({ item, qty: 5, cost: 30 }));
+    const [full, mixed] = [move('grn', 6), move('grn', 0, { lines: both })];
+    const pipes = { item: 'PIPE', desc: 'Pipe', price: 30, tax: 'Z', acc: '2107' };
+    const lines = [
+      { ...pipes, qty: 6, from: full },
+      { ...pipes, qty: 5, from: mixed },
+    ];
+    const { id } = approveBill(saveBill({ ct: 'sup', date, lines }).id);
+    expect(movedBefore(bill(id) as never)).toEqual([[stockDoc(mixed)]]);
+    assignGoods(mixed, id);
+    expect([movedBefore(bill(id) as never), unbilledDocs('grn')]).toEqual([[], []]);
+    expectSound();
+  });
+
   test('a bill whose pieces have all come in takes no later receipt, though it charged more for them', () => {
     const [, draft] = load(
       'grn',

@@ -416,7 +416,10 @@ export function movedBefore(awaiting: Stored<Sale | Bill>): Stored<StockDoc>[][]
   const kind = 'kind' in awaiting ? 'dn' : 'grn';
   const latest = movedWith(S.stockDocs, joined(kind, awaiting.ct)).slice(-COMPARED);
   const isAll = (documents: readonly Stored<StockDoc>[]): boolean => shareIn(documents, awaiting) === 'all';
-  const whole = latest.filter((d) => takesAll(awaiting, d) && shareIn([d], awaiting));
+  // A bill may have been loaded from a receipt without some of its items.
+  const isLoaded = ({ id, lines }: Stored<StockDoc>): boolean =>
+    awaiting.lines.some(({ from, item }) => from === id && lines.some((received) => received.item === item));
+  const whole = latest.filter((d) => takesAll(awaiting, d) && (isLoaded(d) || shareIn([d], awaiting)));
   // The invoice of a month is often made when goods of the next one have left, too.
   const together = [whole.filter(({ date }) => date <= awaiting.date), whole].find((group) => group.length && isAll(group));
   if (together) return [together];
