@@ -690,6 +690,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['accountant', 'a credit limit below zero', () => { Object.assign(S.contacts[0] as Contact, { limit: -5 }); }, "This figure can't be negative"],
   ['store', 'an item with a negative price', () => { Object.assign(S.items[0] as object, { price: -5 }); }, "This figure can't be negative"],
   ['cfo', 'a project that is done by 150 %', () => S.projects.push({ id: 'x', code: 'X', ar: 'x', en: '', prog: 150 }), 'A percentage is between 0 and 100'],
+  ['accountant', 'an invoice that was loaded from a goods receipt', () => { for (const line of issueSale(invoice(10).id).lines) line.from = S.stockDocs[0]?.id; }, NOT_OFFERED],
   ['accountant', 'a receipt from a supplier', () => { const receipt = postVoucher({ ...payment(10), kind: 'rcpt', ct: 'cust' }); receipt.ct = 'sup'; for (const line of S.entries.at(-1)?.lines ?? []) if (line.ct) line.ct = 'sup'; }, 'that this field does not offer'],
   ['hr', 'somebody hired in the Hijri year 1447', () => { Object.assign(S.employees[0] as object, { hire: '1447-01-01' }); }, 'Enter a Gregorian date between'],
   ['accountant', '50,000 from the bank to the cash box, as a receipt', () => receipt(50_000, { ct: '', method: '1101', counterAcc: '1102' }), UNAPPROVED],

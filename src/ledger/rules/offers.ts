@@ -1,5 +1,6 @@
 import { type AnyRecord, type Books, joined, type ListName, parted, type RecordOf } from '../books.ts';
 import { isPosted } from '../posting/collections.ts';
+import { isOfOther } from '../posting/same-party.ts';
 import type { Account, BillLine, Contact, SaleLine } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
 import { valuesAt } from './references.ts';
@@ -80,6 +81,8 @@ offer({ in: ['stockDocs', 'billed'], of: 'bills' });
 offer({ in: ['stockDocs', 'invoiced'], of: 'sales' });
 offer({ in: ['stockDocs', 'credited'], of: 'sales' });
 offer({ in: ['stockDocs', 'creditNote'], of: 'sales', fits: ({ kind }, d) => kind === 'cn' && d.kind === 'adj' });
+for (const [list, kind] of [['sales', 'dn'] as const, ['bills', 'grn'] as const])
+  offer({ in: [list, 'lines.from'], of: 'stockDocs', fits: (d, { ct }) => d.kind === kind && !isOfOther(ct, d) });
 offer({ in: ['stockDocs', 'lines.dn'], of: 'stockDocs', fits: ({ kind }) => kind === 'dn' });
 offer({ in: ['moves', 'receipt'], of: 'stockDocs' });
 offer({ in: ['moves', 'dn'], of: 'stockDocs', fits: ({ kind }) => kind === 'dn' });
