@@ -99,6 +99,21 @@ test.each([
     ['1 207 27 S', '2 115 15 S'],
   ],
   [
+    'the total in front of the prices and of delivery without VAT',
+    'Order,Date,Total,Price,Delivery,VAT\n1,2026-06-01,135,100,20,15\n2,2026-06-01,250,200,20,30',
+    ['1 135 15 S+Z', '2 250 30 S+Z'],
+  ],
+  [
+    'the net amount with VAT, behind large discounts',
+    'رقم الطلب,التاريخ,الإجمالي,الخصم,الضريبة,الصافي\n1,2026-06-01,200,100,15,115\n2,2026-06-01,100,20,12,92',
+    ['1 115 15 S', '2 92 12 S'],
+  ],
+  [
+    'the amount in front of the prices and of large discounts',
+    'Order,Date,Amount,Total,Discount,VAT\n1,2026-06-01,115,200,100,15\n2,2026-06-01,92,100,20,12',
+    ['1 115 15 S', '2 92 12 S'],
+  ],
+  [
     'the total with delivery behind the one without',
     'Order,Date,Total,Delivery fee,VAT,Total with delivery\n1,2026-06-01,100,20,18,138\n2,2026-06-01,200,20,33,253',
     ['1 138 18 S', '2 253 33 S'],
@@ -182,10 +197,13 @@ test.each([
   expect(file(text).map).toMatchObject(columns);
 });
 
-test('where an app doesn’t call the sale a total, the page asks for it', () => {
-  const orders = file('Order,Date,Order value,Commission,VAT,Payout\n1,2026-06-01,115,20,3,92\n2,2026-06-01,230,40,6,184');
-  expect(orders.miss.map(({ key }) => key)).toContain('total');
-});
+test.each(['Order value,Commission', 'Amount (SAR),Fee'])(
+  'where an app doesn’t call the sale a total, the page asks for it: %s',
+  (titles) => {
+    const orders = file(`Order,Date,${titles},VAT,Payout\n1,2026-06-01,115,20,3,92\n2,2026-06-01,230,40,6,184`);
+    expect(orders.miss.map(({ key }) => key)).toContain('total');
+  },
+);
 
 test('a column of unknown statuses is asked for, whatever its title', () => {
   const rows = ['At the gate', 'Gone', 'At the gate', 'Gone'].map((status, at) => `${at},2026-06-01,5,${status}`).join('\n');

@@ -10,6 +10,7 @@ const TAX = /\btax|\bvat\b|ضريب|ضرائب/;
 const SUBTOTAL = /\b(?:sub ?|products? |items? )total\b|(?:مجموع|اجمالي|قيمه) (?:فرعي|سله|منتجات)/;
 /** Titles that say more than "Total". */
 const WHOLE = /\b(?:grand total|order total|final|paid|payable|due|collected)\b|(?:مجموع|اجمالي) طلب|كلي|نهائي|مدفوع|مستحق|محصل/;
+const DISCOUNT = /^(?!.*(?:\b(?:before|after)\b|قبل|بعد)).*(?:discount|coupon|خصم|خصوم|كوبون)/;
 
 type Figures = readonly number[];
 
@@ -25,13 +26,14 @@ const areVatOf = (amounts: Figures, figures: Figures): boolean =>
 
 /**
  * What delivery apps, marketplaces and banks keep of a sale isn't its total, nor is the VAT of that its VAT. Such fees stand behind the
- * total. A column that is called the total isn't replaced by the subtotal: before it, only a column with a better title, or with more
- * in most rows, can be the total instead.
+ * total. A column that is called the total isn't replaced by the subtotal or another part of it.
  */
 export const misleading: NonNullable<Sought['misleading']> = (contents, titles, named) => {
   const columns = contents.map(({ at, figures }) => ({ at, figures, title: wordsOf(titles[at]) }));
   const isNamed = named['total'] !== undefined;
-  const total = columns.find(({ at, title }) => (isNamed ? at === named['total'] : /^(?:amount|مبلغ)$/.test(title)));
+  const total = columns.find(({ at, title }) =>
+    isNamed ? at === named['total'] : /^(?:(?:gross )?amount|مبلغ)(?: \(.+\))?$/.test(title),
+  );
   const { at: totalAt = Infinity, figures: totals = [] } = total ?? {};
   const totalIn = (row: number): number => totals[row] ?? 0;
 
@@ -44,11 +46,23 @@ export const misleading: NonNullable<Sought['misleading']> = (contents, titles, 
   });
   const sums = totals.map((_, row) => sum(kept, ({ figures }) => figures[row] ?? 0));
   const vat = columns.filter(({ figures }) => [...kept, { figures: sums }].some((fees) => areVatOf(fees.figures, figures)));
+  const discounts = columns.filter(({ title }) => DISCOUNT.test(title));
+  const discountIn = (row: number): number => sum(discounts, ({ figures }) => Math.abs(figures[row] ?? 0));
   const parts = columns.filter(({ at, figures, title }) => {
     if (!isNamed || at === totalAt) return false;
-    return at > totalAt ? SUBTOTAL.test(title) : !WHOLE.test(title) && !inMost(figures, (figure, row) => figure > totalIn(row));
+    if (SUBTOTAL.test(title)) return at > totalAt || !inMost(figures, (figure, row) => figure > totalIn(row));
+    // Only a better title tells another total, or more in most of the rows where they differ. It may be less by a discount.
+    const differing = figures.map((figure, row) => (figure === totalIn(row) ? 0 : figure));
+    return !WHOLE.test(title) && !inMost(differing, (figure, row) => figure + discountIn(row) > totalIn(row) - 0.011);
   });
+  // "Net" may be what is left after discounts, with VAT.
+  const vatIn = (row: number): number => columns.find(({ at }) => at === named['tax'])?.figures[row] ?? 0;
+  const withVat = columns.filter(({ figures }) => inMost(figures, (figure, row) => isVatOf(figure - vatIn(row), vatIn(row))));
   const deducted = [...kept, ...vat];
-  const others: Record<string, typeof columns> = { net: deducted, tax: deducted, total: [...deducted, ...parts] };
+  const others: Record<string, typeof columns> = {
+    net: [...deducted, ...withVat],
+    tax: deducted,
+    total: [...deducted, ...parts],
+  };
   return (key, at) => !!others[key]?.some((column) => column.at === at);
 };
