@@ -114,6 +114,11 @@ test.each([
     ['1 115 15 S', '2 92 12 S'],
   ],
   [
+    'the total behind what large discounts have left of the prices',
+    'Order,Date,Price,Discount,Net sales,Delivery,VAT,Total\n1,2026-06-01,200,100,100,20,15,135\n2,2026-06-01,100,20,80,20,12,112',
+    ['1 135 15 S+Z', '2 112 12 S+Z'],
+  ],
+  [
     'the total with delivery behind the one without',
     'Order,Date,Total,Delivery fee,VAT,Total with delivery\n1,2026-06-01,100,20,18,138\n2,2026-06-01,200,20,33,253',
     ['1 138 18 S', '2 253 33 S'],

@@ -14,7 +14,7 @@ const DISCOUNT = /^(?!.*(?:\b(?:before|after)\b|قبل|بعد)).*(?:discount|cou
 
 type Figures = readonly number[];
 
-const inMost = (figures: Figures, test: (figure: number, row: number) => boolean | undefined): boolean =>
+const inMost = (figures: Figures, test: (figure: number, row: number) => unknown): boolean =>
   2 * figures.filter(test).length > figures.filter(Boolean).length;
 
 /** Whether these are the VAT of amounts, which may include it. */
@@ -23,6 +23,31 @@ const areVatOf = (amounts: Figures, figures: Figures): boolean =>
     const vat = figures[row] ?? 0;
     return isVatOf(amount, vat) || isVatOf(amount - vat, vat);
   });
+
+interface Column {
+  at: number;
+  figures: Figures;
+  title: string;
+}
+
+/** The columns with only a part of what is called the total, such as the prices without delivery. */
+function partsOf(total: Column, columns: readonly Column[]): Column[] {
+  const totalIn = (row: number): number => total.figures[row] ?? 0;
+  const given = columns.filter(({ title }) => DISCOUNT.test(title));
+  const discounts = total.figures.map((_, row) => sum(given, ({ figures }) => Math.abs(figures[row] ?? 0)));
+  const others = columns.filter((column) => column !== total);
+  return others.filter(({ at, figures, title }) => {
+    if (SUBTOTAL.test(title)) return at > total.at || !inMost(figures, (figure, row) => figure > totalIn(row));
+    const full = figures.map((figure, row) => figure + (discounts[row] ?? 0));
+    // What a discount has left of the prices in another column is a part, too.
+    const isLeft = others.some((prices) =>
+      inMost(discounts, (discount, row) => discount && Math.abs((prices.figures[row] ?? 0) - (full[row] ?? 0)) < 0.011),
+    );
+    // Only a better title tells another total, or more in most of the rows where they differ. It may be less by a discount.
+    const differing = full.map((figure, row) => (figures[row] === totalIn(row) ? 0 : figure));
+    return !WHOLE.test(title) && (isLeft || !inMost(differing, (figure, row) => figure > totalIn(row) - 0.011));
+  });
+}
 
 /**
  * What delivery apps, marketplaces and banks keep of a sale isn't its total, nor is the VAT of that its VAT. Such fees stand behind the
@@ -46,15 +71,7 @@ export const misleading: NonNullable<Sought['misleading']> = (contents, titles, 
   });
   const sums = totals.map((_, row) => sum(kept, ({ figures }) => figures[row] ?? 0));
   const vat = columns.filter(({ figures }) => [...kept, { figures: sums }].some((fees) => areVatOf(fees.figures, figures)));
-  const discounts = columns.filter(({ title }) => DISCOUNT.test(title));
-  const discountIn = (row: number): number => sum(discounts, ({ figures }) => Math.abs(figures[row] ?? 0));
-  const parts = columns.filter(({ at, figures, title }) => {
-    if (!isNamed || at === totalAt) return false;
-    if (SUBTOTAL.test(title)) return at > totalAt || !inMost(figures, (figure, row) => figure > totalIn(row));
-    // Only a better title tells another total, or more in most of the rows where they differ. It may be less by a discount.
-    const differing = figures.map((figure, row) => (figure === totalIn(row) ? 0 : figure));
-    return !WHOLE.test(title) && !inMost(differing, (figure, row) => figure + discountIn(row) > totalIn(row) - 0.011);
-  });
+  const parts = isNamed && total ? partsOf(total, columns) : [];
   // "Net" may be what is left after discounts, with VAT.
   const vatIn = (row: number): number => columns.find(({ at }) => at === named['tax'])?.figures[row] ?? 0;
   const withVat = columns.filter(({ figures }) => inMost(figures, (figure, row) => isVatOf(figure - vatIn(row), vatIn(row))));
