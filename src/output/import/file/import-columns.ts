@@ -35,6 +35,8 @@ export interface ImportColumn {
   words?: readonly (readonly [ar: string, en: string])[];
   /** Titles that name this column in this kind of import only. */
   titles?: readonly string[];
+  /** Those of them that say more than the usual ones, and are preferred. */
+  best?: readonly string[];
 }
 
 /** What tells columns by how their figures belong together. */
@@ -164,9 +166,9 @@ function knownTitles(sought: Sought, key: string): readonly string[] {
   const known =
     KNOWN.get(sought) ??
     new Map(
-      cols.map(({ key, ar, en, titles = [] }) => [
+      cols.map(({ key, ar, en, best = [], titles = [] }) => [
         key,
-        [ar, en, ...(TITLES[key] ?? []), ...titles]
+        [...best, ar, en, ...(TITLES[key] ?? []), ...titles]
           .flatMap((title) => (title.includes('#') ? nouns.map((noun) => title.replace('#', noun)) : title))
           .map((title) => titleOf(title).text),
       ]),

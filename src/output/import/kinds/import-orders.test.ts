@@ -94,6 +94,11 @@ test.each([
     ['1 135 15 S+Z', '2 250 30 S+Z'],
   ],
   [
+    'the grand total behind the total, also where delivery has no VAT',
+    'Order,Date,Total,VAT,Shipping,Grand total\n1,2026-06-01,100,15,20,135\n2,2026-06-01,200,30,0,230',
+    ['1 135 15 S+Z', '2 230 30 S'],
+  ],
+  [
     'the amount due behind the total',
     'رقم الطلب,التاريخ,الإجمالي,الخصم,الضريبة,المبلغ المستحق\n1,2026-06-01,200,20,27,207\n2,2026-06-01,100,0,15,115',
     ['1 207 27 S', '2 115 15 S'],

@@ -106,7 +106,7 @@ export const ordersImport = importTemplate<OrderRow>({
     { key: 'first', ar: 'الاسم الأول', en: 'first name', extra: true },
     { key: 'last', ar: 'اسم العائلة', en: 'last name', extra: true },
     { key: 'phone', ar: 'الجوال', en: 'phone' },
-    { key: 'total', ar: 'الإجمالي شامل الضريبة', en: 'total', n: 'amount' },
+    { key: 'total', ar: 'الإجمالي شامل الضريبة', en: 'total', best: ['grand total'], n: 'amount' },
     {
       ...{ key: 'net', ar: 'الإجمالي قبل الضريبة', en: 'total before VAT', n: 'amount', extra: true },
       titles: [
