@@ -367,7 +367,21 @@ test('of two people who import the same open invoices at the same moment, the se
     }
   const refused = [422, expect.stringMatching('Another import has brought some of these balances')];
   expect(answers).toEqual([[200], refused, [200], refused]);
-  await does('hr', () => rejectRequest(S.requests.at(-1)?.id ?? '', 'x'));
+
+  // Pages of the former release ignore what requests bring.
+  const former = await open('cfo');
+  former.work(() => {
+    const { requests } = S;
+    S.requests = [];
+    importFile('openinv', 'type,party,invoice_no,date,amount', 'customer,C-2,80,2026-01-05,-300');
+    S.requests = [...requests, ...S.requests];
+    const advance = S.entries.at(-1) as JournalEntry;
+    advance.brings = advance.brings?.slice(0, 1);
+  });
+  expect(await former.send()).toEqual([200]);
+  await does('hr', () => {
+    for (const { id } of S.requests.slice(-2)) rejectRequest(id, 'x');
+  });
 });
 
 test('invoices that divide a trial balance are approved by whoever may post them, also after others were rejected', async () => {

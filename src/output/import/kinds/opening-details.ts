@@ -223,12 +223,18 @@ export function dividedBy(details: ReadonlyMap<string, number>): Map<string, str
   return new Map([...places].filter(([, place]) => isDivided(place)));
 }
 
+/**
+ * The key of a party that entries share with requests. Pages of the former release ignore requests when they number the party's own
+ * key: a request that had it, too, would block their next import.
+ */
+const awaitedOf = (party: string): string => joined('awaited', party);
+
 /** What an entry brings balances of. Goods have a rule of their own. */
 function broughtBy({ src, lines }: Readonly<JournalEntry>): string[] {
   const owned = asset(src?.id);
   if (owned) return [joined(owned.ar, owned.date)];
   if (src?.t === 'stock') return [];
-  const parties = lines.flatMap(({ ct }) => ct || []);
+  const parties = lines.flatMap(({ ct }) => (ct ? [ct, awaitedOf(ct)] : []));
   return parties.length ? parties : lines.flatMap(({ acc }) => (acc === role('opening') ? [] : acc));
 }
 
@@ -247,7 +253,7 @@ export function* markBrought(
   for (const entry of entries) {
     yield;
     const what = broughtBy(entry);
-    const along = what.flatMap((own) => firsts.get(own) ?? []);
+    const along = [...new Set(what.flatMap((own) => firsts.get(own) ?? []))];
     const brings = what.filter((own) => !firsts.has(own));
     for (const own of brings) firsts.set(own, entry.id);
     // What only divides a trial balance agrees with any other.
@@ -256,6 +262,6 @@ export function* markBrought(
   }
   for (const filed of requests) {
     const parties = new Set(draftsOf(filed).flatMap(({ ct }) => (ct && !firsts.has(ct) ? ct : [])));
-    if (parties.size) keep(filed).brings = [...parties].map(nthOf);
+    if (parties.size) keep(filed).brings = [...parties].map(awaitedOf).map(nthOf);
   }
 }
