@@ -703,14 +703,29 @@ test('of new current assets and debts, only what may be customers, suppliers or 
 1203,Staff loans,,
 1203001,Ahmed,20,
 1203002,Omar,30,
+1204,منصة اعتماد,1,
+1205,فرع طريق المدينة,1,
+1206,إيجارات مستحقة,1,
+1207,شيكولاتة,1,
+1208,أوراق وأحبار,1,
+1209,Prepared meals,1,
+1210,اعتمادات مستندية,1,
+1211,أوراق قبض,1,
+1212,بضاعة في الطريق,1,
+1213,إيرادات مستحقة,1,
+1214,ذمم وموظفون,,
+1214001,القطاع الحكومي,1,
 2,Liabilities,,
 2201,Subcontractors,,150
 2202,Accrued expenses,,40
+2203,إيجارات مستحقة,,10
 3,Equity,,
 3301,Capital,,620`;
   const results = completed(impCheck(pendingImport('ob', '', [sheet('', rows)], 0, TODAY)));
   const asked = results.filter(({ x }) => x?.choice?.isOpen && x.choice.isUnclear).map(({ row }) => row.text('ar'));
-  expect(asked).toEqual(['Government sector', 'Subcontractors']);
+  const goods = ['شيكولاتة', 'أوراق وأحبار', 'Prepared meals'];
+  const customers = ['منصة اعتماد', 'فرع طريق المدينة', 'إيجارات مستحقة'];
+  expect(asked).toEqual(['Government sector', ...customers, ...goods, 'القطاع الحكومي', 'Subcontractors']);
   expect(results.find(({ row }) => row.text('ar') === 'Ahmed')?.x?.choice?.proposal).toBe('+11');
 });
 

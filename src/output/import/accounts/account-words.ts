@@ -49,15 +49,17 @@ const RECEIVABLE =
 const PAYABLE =
   /^(?:creditors|payables|دائنون|ذمم دائنه)(?= تجار|$)|\b(?:trade|accounts?|sundry) (?:payable|creditor)|(?:^|ables to |ذمم |حسابات |دائنه |مراقبه )(?:suppliers|vendors|supplier accounts|موردون)(?= |$)/;
 /** What customers and suppliers hold back or secure. */
-const HELD = 'محتجز|ضمان|شيك|مخصص|retention|cheque|guarantee|provision|allowance';
+const HELD = 'محتجز|ضمان|شيك(?!ول)|مخصص|retention|cheque|guarantee|provision|allowance';
 /** "Customers - Dammam" are customers, unlike what they hold back or secure. */
 const NOT_HELD = new RegExp(`^(?!.*(?:${HELD}))`);
 /** What is on no list of open invoices or goods: prepaid, accrued or held back, a tax, a note or letter of credit, goods on their way. */
 export const UNLISTED = new RegExp(
-  `${HELD}|مقدما(?= |$)|(?:ايجار|تام[يو]ن|مصروف\\S*|مصاريف) مقدم|مستحقه?(?![^ ]| (?:ل|من |علي ))|مؤجل|زكاه|ضريب|اوراق|اعتماد|طريق|prepa|accru|deferred|unearned|zakat|\\btax(?:es)?\\b|\\bnotes\\b|letters? of credit|transit`,
+  `${HELD}|مقدما(?= |$)|(?:ايجار|تام[يو]ن|مصروف\\S*|مصاريف) مقدم|(?:ايراد|دخل|فوائد)\\S* مستحق|مؤجل|زكاه|ضريب|اوراق (?:قبض|دفع|مالي|تجاري)|^اعتماد|اعتماد(?:ات| مستندي)|(?:في |بال)طريق|prepa[iy]|accru|deferred|unearned|zakat|\\btax(?:es)?\\b|\\bnotes\\b|letters? of credit|transit`,
 );
-/** What employees owe is on none either, also when their names stand below a header that says so. */
-export const OF_STAFF = /موظف|(?:^| )(?:عاملون|عمال|عهده?)(?= |$)|staff|employee|custody/;
+/** Debts without a bill. Rents and fees that are due to the company are on the invoices of its customers. */
+export const ACCRUED = /مستحقه?(?![^ ]| (?:ل|من |علي ))/;
+/** What employees owe is on none either, also when their names stand below a header that says so, unlike "ذمم وموظفون". */
+export const OF_STAFF = /(?:^| )(?:(?:لل?)?موظف|(?:عاملون|عمال|عهده?)(?= |$))|\bstaff\b|employee|custody/;
 /** Purchases of goods are spent, and so is what was sold or lost of them. Others are on their way. */
 const IN_STOCK = /^(?!.*(?:مشتريات|مبيعات|مباع|عجز|تالف|طريق|اعتماد|purchase|sales|sold|shortage|write.?off|transit))/;
 const VAT = /قيمه مضافه|ض ?ق ?م|ضريبه (?:عامه علي )?(?:مبيعات|مشتريات|مدخلات|مخرجات)|\bvat\b|(?:sales|input|output) tax/;

@@ -8,6 +8,7 @@ import { balanceOf, written } from './account-rows.ts';
 import { accountSorts, fits } from './account-sorts.ts';
 import { type AccountTree, accountTree } from './account-tree.ts';
 import {
+  ACCRUED,
   ACCUMULATED,
   BESIDE,
   decided,
@@ -147,9 +148,12 @@ export function fileChart(
    */
   function isUnclear(row: FileRow, proposal: string): boolean {
     if (!proposal) return true;
-    const isNew = [headerFor('asset'), headerFor('liability')].some((header) => proposal === `+${header}`);
+    const isDebt = proposal === `+${headerFor('liability')}`;
+    if (!isDebt && proposal !== `+${headerFor('asset')}`) return false;
     const names = [row, ...(tree.get(row) ?? [])].map((one) => plainName(written(one).name));
-    return isNew && !UNLISTED.test(names[0] ?? '') && !names.some((name) => OF_STAFF.test(name));
+    const [name = ''] = names;
+    const isAccrued = isDebt && balanceOf(row) <= 0 && ACCRUED.test(name);
+    return !isAccrued && !UNLISTED.test(name) && !names.some((one) => OF_STAFF.test(one));
   }
 
   /** Whether a row can be the account here that has its code. */
