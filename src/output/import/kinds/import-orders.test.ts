@@ -134,6 +134,11 @@ test.each([
     ['1 368 48 S', '2 253 33 S'],
   ],
   [
+    'the total of all items behind that of a product',
+    'Order,Date,Product,Qty,Total,VAT,Items total\n1,2026-06-01,Cup,1,100,18,138\n2,2026-06-01,Cup,1,100,30,230\n2,2026-06-01,Pot,1,100,30,230',
+    ['1 138 18 S', '2 230 30 S'],
+  ],
+  [
     'totals after a discount that left the VAT as it was',
     'Order,Date,Subtotal,VAT,Coupon,Total\n1,2026-06-01,100,15,0,115\n2,2026-06-01,200,30,23,207\n3,2026-06-01,300,45,0,345',
     ['1 115 15 S', '2 207 27 S', '3 345 45 S'],

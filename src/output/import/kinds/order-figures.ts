@@ -36,8 +36,8 @@ function partsOf(total: Column, columns: readonly Column[]): Column[] {
   const given = columns.filter(({ title }) => DISCOUNT.test(title));
   const discounts = total.figures.map((_, row) => sum(given, ({ figures }) => Math.abs(figures[row] ?? 0)));
   const others = columns.filter((column) => column !== total);
-  return others.filter(({ at, figures, title }) => {
-    if (SUBTOTAL.test(title)) return at > total.at || !inMost(figures, (figure, row) => figure > totalIn(row));
+  return others.filter(({ figures, title }) => {
+    if (SUBTOTAL.test(title)) return !inMost(figures, (figure, row) => figure > totalIn(row));
     const full = figures.map((figure, row) => figure + (discounts[row] ?? 0));
     // What a discount has left of the prices in another column is a part, too.
     const isLeft = others.some((prices) =>
