@@ -30,56 +30,59 @@ interface Column {
   title: string;
 }
 
+const figureIn = (column: Column | undefined, row: number): number => column?.figures[row] ?? 0;
+
+/** The columns with what delivery apps, marketplaces and banks keep of a sale. Most of them stand behind its total. */
+function feesAmong(columns: readonly Column[], total: Column | undefined): Column[] {
+  return columns.filter(({ at, figures, title }) => {
+    const isFee = COMMISSION.test(title) || (total && at > total.at && FEE.test(title));
+    // The price of a course, the total with delivery, or taxes and charges.
+    const isPrice = inMost(figures, (figure, row) => isVatOf(figure, figureIn(total, row) - figure));
+    const isTotal = inMost(figures, (figure, row) => figureIn(total, row) > 0 && figure >= figureIn(total, row));
+    const isTax = TAX.test(title) && areVatOf(total?.figures ?? [], figures);
+    return isFee && !isPrice && !isTotal && !isTax;
+  });
+}
+
 /** The columns with only a part of what is called the total, such as the prices without delivery. */
 function partsOf(total: Column, columns: readonly Column[]): Column[] {
-  const totalIn = (row: number): number => total.figures[row] ?? 0;
-  const given = columns.filter(({ title }) => DISCOUNT.test(title));
-  const discounts = total.figures.map((_, row) => sum(given, ({ figures }) => Math.abs(figures[row] ?? 0)));
+  const reductions = columns.filter(({ title }) => DISCOUNT.test(title));
+  const discounts = total.figures.map((_, row) => sum(reductions, (column) => Math.abs(figureIn(column, row))));
   const others = columns.filter((column) => column !== total);
   return others.filter(({ figures, title }) => {
-    if (SUBTOTAL.test(title)) return !inMost(figures, (figure, row) => figure > totalIn(row));
-    const full = figures.map((figure, row) => figure + (discounts[row] ?? 0));
+    if (SUBTOTAL.test(title)) return !inMost(figures, (figure, row) => figure > figureIn(total, row));
+    const undiscounted = figures.map((figure, row) => figure + (discounts[row] ?? 0));
     // What a discount has left of the prices in another column is a part, too.
     const isLeft = others.some((prices) =>
-      inMost(discounts, (discount, row) => discount && Math.abs((prices.figures[row] ?? 0) - (full[row] ?? 0)) < 0.011),
+      inMost(discounts, (discount, row) => discount && Math.abs(figureIn(prices, row) - (undiscounted[row] ?? 0)) < 0.011),
     );
     // Only a better title tells another total, or more in most of the rows where they differ. It may be less by a discount.
-    const differing = full.map((figure, row) => (figures[row] === totalIn(row) ? 0 : figure));
-    return !WHOLE.test(title) && (isLeft || !inMost(differing, (figure, row) => figure > totalIn(row) - 0.011));
+    const differing = undiscounted.map((figure, row) => (figures[row] === figureIn(total, row) ? 0 : figure));
+    return !WHOLE.test(title) && (isLeft || !inMost(differing, (figure, row) => figure > figureIn(total, row) - 0.011));
   });
 }
 
 /**
- * What delivery apps, marketplaces and banks keep of a sale isn't its total, nor is the VAT of that its VAT. Such fees stand behind the
- * total. A column that is called the total isn't replaced by the subtotal or another part of it.
+ * The fees that others keep of a sale aren't its total, nor is their VAT that of the sale. A column that is called the total isn't
+ * replaced by the subtotal or another part of it.
  */
 export const misleading: NonNullable<Sought['misleading']> = (contents, titles, named) => {
   const columns = contents.map(({ at, figures }) => ({ at, figures, title: wordsOf(titles[at]) }));
-  const isNamed = named['total'] !== undefined;
-  const total = columns.find(({ at, title }) =>
-    isNamed ? at === named['total'] : /^(?:(?:gross )?amount|مبلغ)(?: \(.+\))?$/.test(title),
-  );
-  const { at: totalAt = Infinity, figures: totals = [] } = total ?? {};
-  const totalIn = (row: number): number => totals[row] ?? 0;
-
-  const kept = columns.filter(({ at, figures, title }) => {
-    const isFee = COMMISSION.test(title) || (at > totalAt && FEE.test(title));
-    // The price of a course, the total with delivery, or taxes and charges.
-    const isPrice = inMost(figures, (figure, row) => isVatOf(figure, totalIn(row) - figure));
-    const isTotal = inMost(figures, (figure, row) => totalIn(row) > 0 && figure >= totalIn(row));
-    return isFee && !isPrice && !isTotal && !(TAX.test(title) && areVatOf(totals, figures));
-  });
-  const sums = totals.map((_, row) => sum(kept, ({ figures }) => figures[row] ?? 0));
-  const vat = columns.filter(({ figures }) => [...kept, { figures: sums }].some((fees) => areVatOf(fees.figures, figures)));
-  const parts = isNamed && total ? partsOf(total, columns) : [];
+  const [total, tax] = ['total', 'tax'].map((key) => columns.find(({ at }) => at === named[key]));
+  const sale = total ?? columns.find(({ title }) => /^(?:(?:gross )?amount|مبلغ)(?: \(.+\))?$/.test(title));
+  const fees = feesAmong(columns, sale);
+  const sums = (sale?.figures ?? []).map((_, row) => sum(fees, (fee) => figureIn(fee, row)));
+  const amounts = [...fees.map((fee) => fee.figures), sums];
+  const taxes = columns.filter(({ figures }) => amounts.some((charged) => areVatOf(charged, figures)));
+  const deducted = [...fees, ...taxes];
   // "Net" may be what is left after discounts, with VAT.
-  const vatIn = (row: number): number => columns.find(({ at }) => at === named['tax'])?.figures[row] ?? 0;
-  const withVat = columns.filter(({ figures }) => inMost(figures, (figure, row) => isVatOf(figure - vatIn(row), vatIn(row))));
-  const deducted = [...kept, ...vat];
-  const others: Record<string, typeof columns> = {
+  const withVat = columns.filter(({ figures }) =>
+    inMost(figures, (figure, row) => isVatOf(figure - figureIn(tax, row), figureIn(tax, row))),
+  );
+  const others: Record<string, readonly Column[]> = {
     net: [...deducted, ...withVat],
     tax: deducted,
-    total: [...deducted, ...parts],
+    total: [...deducted, ...(total ? partsOf(total, columns) : [])],
   };
   return (key, at) => !!others[key]?.some((column) => column.at === at);
 };
