@@ -381,9 +381,9 @@ function emptyText({ map, order, undone, unclear: { day, comma, words, debt } }:
 /** Shows what would be imported, and what is left out. */
 function bPreview(state: BankImportState): void {
   const { acc, parsed, order, owed, undone, pending } = state;
-  const left = html`${unreadNote(unreadDates(state, order))}${undoneNote(undone)}`;
+  const leftOut = html`${unreadNote(unreadDates(state, order))}${undoneNote(undone)}`;
   if (!parsed.length) {
-    redraw('bi_lines', html`${left}<p class="warn">${emptyText(state)}</p>`);
+    redraw('bi_lines', html`${leftOut}<p class="warn">${emptyText(state)}</p>`);
     redraw('bi_foot', NONE);
     return;
   }
@@ -393,7 +393,7 @@ function bPreview(state: BankImportState): void {
     'bi_lines',
     html`
       ${totals(parsed, fresh.length, known.length)}
-      ${left}
+      ${leftOut}
       ${
         owed &&
         html`

@@ -151,8 +151,9 @@ const PAYMENT = /^(?:payment|دفع|سداد)$/;
 const REFUND = /refund|استرداد|مسترد/;
 
 /**
- * Tells what the words in a column say about the amounts beside them, as `isPaidOut` does for a single one. `out` is the one of which
- * the user has said that it means money out. If that is a fee, a refund or none, payments came in.
+ * Tells what a word in a column says of the amount beside it, like `isPaidOut`, but also by the other words there: beside "Deposit",
+ * payments and fees went out. `out` is the word that the user has chosen for money out. If that is a fee, a refund or none of them (-),
+ * payments came in.
  */
 export function sidesAmong(cells: readonly (CellContent | undefined)[], out = ''): typeof isPaidOut {
   const received = cells.filter((cell) => isPaidOut(cell) === false).map(wordsOf);
@@ -333,7 +334,7 @@ const hasAllOf = (lines: Rows, one: number, other: number): boolean =>
     return !amount || amount * (writtenAmount(row[one]) ?? 0) > 0;
   });
 
-/** The columns, with what their titles only say beside those of the others. */
+/** The columns, after titles whose meaning depends on the other columns have been read, too. */
 function withTitlesBeside(columns: readonly Column[], lines: Rows): Column[] {
   const figures = columns.filter(({ kind }) => kind === 'figure');
   const isNamed = (name: string): boolean => figures.some(({ is }) => is === name);
@@ -501,7 +502,8 @@ function textsAmong(columns: readonly Column[], lines: Rows, status: number | un
       (is === 'more' || is === 'desc' || different > 2 || isEmptySomewhere(at) || isEmptySomewhere(desc)),
   );
   const chosen = [desc, other?.at].filter((at) => at !== undefined).sort((a, b) => a - b);
-  // The status may change until the next import. No third column takes its place, or lines imported with the status would come again.
+  // The status may change until the next import, so it is no part of the narrative. Nor does a third column take its place: lines that
+  // were imported with it must be recognised.
   const [first, second] = chosen.filter((at) => at !== status || chosen.length === 1);
   return { desc: first, more: second, ref };
 }
