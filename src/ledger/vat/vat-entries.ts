@@ -105,10 +105,10 @@ function paysTax(lines: Lines, accounts: VatAccounts, settles: (line: JournalLin
 type Settles = (line: JournalLine, date: string) => boolean;
 
 /**
- * Finds the accounts that take output tax over in order to pay it, each with the first day. They take input tax as well, which
- * lowers the payment. Owners are none of them, as they may use what was bought.
+ * Tells which accounts take output tax over in order to pay it, each from the day on which it first did. They take input tax as
+ * well, which lowers the payment. Owners are none of them, as they may use what was bought.
  */
-function settlementAccounts(entries: readonly JournalEntry[], accounts: VatAccounts): Settles {
+function settlementFinder(entries: readonly JournalEntry[], accounts: VatAccounts): Settles {
   const since = new Map<string, string>();
   const takesOver = (line: JournalLine): boolean =>
     line.cr > 0 && !isOn(line, accounts) && !bearsOutputTax(line) && acc(line.acc)?.type !== 'equity';
@@ -225,7 +225,7 @@ export const vatEntries = readOnce((): readonly Readonly<VatEntry>[] => {
   const [output, input, payable] = ['vat_out', 'vat_in', 'vat_pay'].map(openBooks.role);
   const accounts = { output, input, payable };
   const entries = entriesOn([output, input, payable]);
-  const settles = settlementAccounts(entries, accounts);
+  const settles = settlementFinder(entries, accounts);
   const oppositeOf = oppositeFinder(accounts);
   const takesPartBack = partFinder(accounts, settles);
   const byId = new Map<string, VatEntry>();

@@ -130,9 +130,9 @@ export function broughtFor(
 }
 
 /**
- * What has come before for the accounts of a trial balance. What was added after an earlier one was forgotten there, and stays
- * while this one says nearly the same: what each of them knew is compared, too, and the smallest difference counts. One of another
- * day has other balances, unless they are equal.
+ * What has come before for the accounts of a trial balance. Details that were added after an earlier one had been forgotten there,
+ * and stay. So the file is also compared with what each earlier trial balance knew, and the smallest difference is posted. One of
+ * another day only counts where its balance is the same.
  */
 export function cameBefore(balances: readonly Balance[], day: string): Map<string, Brought> {
   const all = broughtFor(balances, day);
@@ -142,7 +142,7 @@ export function cameBefore(balances: readonly Balance[], day: string): Map<strin
     const known = S.entries.filter(
       (posted, at) => at <= last || isTrialBalance(posted) || posted.reversedBy || posted.reversalOf,
     );
-    // With only some of the accounts, it has no line on the others, and takes nothing off the one that offsets their details.
+    // One with a few accounts says nothing of the others: it has no line on them, nor on the account that offsets their details.
     const has = (code: string): boolean => trial.lines.some(({ acc }) => acc === code || acc === role('opening'));
     for (const [code, then] of broughtFor(balances, day, known)) {
       const { file, came, difference } = then;
