@@ -129,8 +129,8 @@ const clears = ({ adjAcc }: Stored<StockDoc>, { lines }: Stored<Bill>, books: Bo
  */
 export function canBeBilledBy(receipt: Stored<StockDoc>, document: Stored<Bill>, books: Books): boolean {
   const { id, grn, lines } = document;
-  const source = grn || lines.find(({ from }) => from === receipt.id)?.from;
-  if (source) return source === receipt.id && !lines.some(({ asset, acc }) => !asset && isInventory(acc, books));
+  const isLoaded = grn ? grn === receipt.id : lines.some(({ from }) => from === receipt.id);
+  if (grn || isLoaded) return isLoaded && !lines.some(({ asset, acc }) => !asset && isInventory(acc, books));
   if (!clears(receipt, document, books)) return false;
   const isGoods = ({ asset, acc }: Readonly<BillLine>): boolean =>
     !asset && (acc === books.role('grni') || isInventory(acc, books));
@@ -310,7 +310,7 @@ export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'date' | 'ct' | 'lines
 }
 
 /** The quantities of items. Goods of several lots or bins have a line for each. */
-function quantitiesOf(lines: readonly Stored<Partial<Goods> & { qty: number }>[]): Map<string, number> {
+function quantitiesOf(lines: readonly Stored<{ item?: string; qty: number }>[]): Map<string, number> {
   const quantities = new Map<string, number>();
   for (const { item = '', qty } of lines) quantities.set(item, (quantities.get(item) ?? 0) + qty);
   return quantities;
