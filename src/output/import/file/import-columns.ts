@@ -35,7 +35,7 @@ export interface ImportColumn {
   words?: readonly (readonly [ar: string, en: string])[];
   /** Titles that name this column in this kind of import only. */
   titles?: readonly string[];
-  /** Those of them that say more than the usual ones, and are preferred. */
+  /** Titles that are preferred to the usual ones, as they say more: "Grand total" beside "Total". */
   best?: readonly string[];
 }
 
