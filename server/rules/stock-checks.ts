@@ -6,7 +6,7 @@ import { isPosted } from '../../src/ledger/posting/collections.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import { documentOf, isReversal } from '../../src/ledger/posting/reversal.ts';
 import type { Bill, Sale, StockDoc, StockDocLine, StockMove } from '../../src/ledger/records.ts';
-import { isTakenBack, RECEIVED, takenText } from '../../src/ledger/rules/settlement-rules.ts';
+import { isVoidOrCredited, RECEIVED, takenText } from '../../src/ledger/rules/settlement-rules.ts';
 import { VALUE_ROUNDING } from '../../src/ledger/rules/stock-rules.ts';
 import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
 import { averageOf, valueToAdd } from '../../src/ledger/stock/issue-value.ts';
@@ -57,7 +57,7 @@ export const checkBilled: Check = ({ list, before, after }, { booksAfter, rights
     const [former, owner] = [before, after].map((record) => String(record?.[field] ?? '')) as [string, string];
     if (owner === former) continue;
     const givesUp = (invoice: AnyRecord | undefined): boolean => !!invoice?.['part'] && invoice['dn'] === after['id'];
-    if (former && !givesUp(booksAfter.find('sales', former)) && !isTakenBack(former, booksAfter)) throw notYours();
+    if (former && !givesUp(booksAfter.find('sales', former)) && !isVoidOrCredited(former, booksAfter)) throw notYours();
     if (!owner) continue;
     const document = booksAfter.find(owners, owner);
     const isOfOther = after['kind'] !== kind || (after['ct'] && document?.ct !== after['ct']);
@@ -69,7 +69,7 @@ export const checkBilled: Check = ({ list, before, after }, { booksAfter, rights
 };
 
 /** Others may have charged the goods of several deliveries or receipts since a draft was loaded from them. */
-export const checkLoaded: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+export const checkChargedByOthers: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   if ((list !== 'sales' && list !== 'bills') || isPosted(list, before) || !isPosted(list, after)) return;
   const { id, dn, grn, lines } = after as unknown as Sale & Bill;
   for (const { from = '' } of lines) {
@@ -113,7 +113,7 @@ export const checkReturned: Check = ({ list, before, after }, { booksAfter }) =>
   if (list !== 'stockDocs' || !after) return;
   const { ct, credited, creditNote, status, lines } = after as unknown as StockDoc;
   const customerOf = (id = ''): string | undefined => booksAfter.find('sales', id)?.ct;
-  const isCredited = credited && isTakenBack(credited, booksAfter) && customerOf(credited) === ct;
+  const isCredited = credited && isVoidOrCredited(credited, booksAfter) && customerOf(credited) === ct;
   if (credited && credited !== before?.['credited'] && !isCredited) throw notYours();
   if (before) return;
   const note = booksAfter.find('sales', creditNote ?? '');

@@ -18,7 +18,7 @@ import { bookedLines, enteredLines, enteredPrices } from '../currencies/currenci
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { linesBox, redrawLines } from '../lines/lines.ts';
-import { checkLoaded, dropLoaded, loadField, redrawSource, takeLines } from '../lines/load-lines.ts';
+import { checkLoadPressed, dropLoaded, loadField, redrawSource, takeLines } from '../lines/load-lines.ts';
 import { changeParty } from '../party-change.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';
 
@@ -165,7 +165,7 @@ function editedFields() {
 }
 
 function saveDraft(): Bill {
-  checkLoaded();
+  checkLoadPressed();
   const { lines, fc } = bookedLines('bill');
   return saveBill({ ...editedFields(), lines: lines as BillLine[], fc });
 }

@@ -82,7 +82,7 @@ export function takeLines(link: 'dn' | 'grn', id: string, linesOf: (others: read
 }
 
 /** Refuses a document that was chosen without loading its lines: it would look as if the edited one was linked to it. */
-export function checkLoaded(): void {
+export function checkLoadPressed(): void {
   const list = document.querySelector<HTMLSelectElement>('#ov [data-on^="loaded:"]');
   const link = list?.dataset['on']?.split(':')[1] as Source['link'];
   if (!list?.value || list.value === DOC?.[link]) return;

@@ -21,7 +21,7 @@ import { partyChoice } from '../first-party.ts';
 import type { GridLine } from '../lines/line-columns.ts';
 import { blankLine, lineKind } from '../lines/line-kinds.ts';
 import { linesBox, redrawLines } from '../lines/lines.ts';
-import { checkLoaded, dropLoaded, loadField, redrawSource, takeLines } from '../lines/load-lines.ts';
+import { checkLoadPressed, dropLoaded, loadField, redrawSource, takeLines } from '../lines/load-lines.ts';
 import { refill } from '../lines/refill.ts';
 import { changeParty } from '../party-change.ts';
 import { BILLED, EDITOR_FIELDS, finishDraft } from '../places.ts';
@@ -244,7 +244,7 @@ function editedFields() {
 }
 
 function saveDraft(andIssue: boolean): Sale {
-  checkLoaded();
+  checkLoadPressed();
   const { lines, fc } = bookedLines('sale');
   const draft = saveSale({ ...editedFields(), lines: lines as SaleLine[], fc });
   // A credit note that will be refused isn't saved: its draft would be in the way of locking the month.

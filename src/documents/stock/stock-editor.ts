@@ -25,7 +25,7 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox, redrawLines } from '../lines/lines.ts';
-import { checkLoaded, dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
+import { checkLoadPressed, dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
 import { changeParty } from '../party-change.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';
 import { partyName, stockName, withParty } from './stock-names.ts';
@@ -273,7 +273,7 @@ export function saveEdited(button: HTMLElement): void {
     if (!confirmed(button, L(`${name} بلا تكلفة. هل تريد الترحيل؟`, `${name} has no cost. Post anyway?`))) return;
   }
   const save = () => {
-    checkLoaded();
+    checkLoadPressed();
     const input = editedDocument();
     const party = nm(contact(input.ct));
     const description = stockName(input.kind) + (party ? ` · ${party}` : '');

@@ -60,7 +60,7 @@ export const isBooked = (lease: Readonly<Lease>): boolean => !!lease.initE || Ob
  * Whether the commencement entry was reversed, and no right-of-use asset was entered by hand since. Earlier releases left such a
  * lease active, and asked for the correct amounts as a journal entry.
  */
-function isTakenBack({ initE }: Readonly<Lease>): boolean {
+function isCommencementReversed({ initE }: Readonly<Lease>): boolean {
   const commencement = entry(initE);
   if (!commencement?.reversedBy) return false;
   const account = openBooks.role('rou_asset');
@@ -74,7 +74,7 @@ function isTakenBack({ initE }: Readonly<Lease>): boolean {
 }
 
 /** Whether nothing more is posted for the lease: all months are, or it was ended, by itself or with its commencement entry. */
-export const isOver = (lease: Readonly<Lease>): boolean => lease.status === 'ended' || isTakenBack(lease);
+export const isOver = (lease: Readonly<Lease>): boolean => lease.status === 'ended' || isCommencementReversed(lease);
 
 /** Whether months of the lease can be posted. */
 export const isRunning = (lease: Readonly<Lease>): boolean => !isOver(lease) && !!(lease.exempt || lease.initE);

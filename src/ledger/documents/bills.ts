@@ -16,7 +16,7 @@ import { isInventory } from '../posting/item-accounts.ts';
 import { checkLines, docTotals, lineCalc, withRates } from '../posting/lines.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import type { Bill, BillLine, FixedAsset, StockDoc } from '../records.ts';
-import { chargedGoods, goodsOf, linkLoaded } from '../stock/awaited-goods.ts';
+import { chargedStockDocs, goodsOf, linkLoaded } from '../stock/awaited-goods.ts';
 import { offsetsOf, openState, paidFor } from './settled.ts';
 
 export type BillInput = Partial<Omit<Bill, 'lines'>> & { ct: string; date: string; lines: BillLine[] };
@@ -138,7 +138,7 @@ export const approveBill = operation(
       checkLines(draft.lines, true);
       const total = docTotals(draft);
       if (!(total.total > 0)) fail('إجمالي الفاتورة يجب أن يكون أكبر من صفر', 'Bill total must be greater than zero');
-      const receipts = chargedGoods(draft);
+      const receipts = chargedStockDocs(draft);
       checkGoods(draft, receipts[0]);
 
       const lines = withRates(draft.lines).map((line) =>

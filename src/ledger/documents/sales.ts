@@ -17,7 +17,7 @@ import { cancelDate, checkDate, postEntry } from '../posting/posting.ts';
 import { saleLines } from '../posting/sale-entry.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Sale, SaleLine } from '../records.ts';
-import { chargedGoods, goodsOf, linkLoaded } from '../stock/awaited-goods.ts';
+import { chargedStockDocs, goodsOf, linkLoaded } from '../stock/awaited-goods.ts';
 import { tax } from '../taxes.ts';
 import { linesLeft, toTheCent } from './credited-lines.ts';
 import { offsetsOf, openState, paidFor, paymentsOf } from './settled.ts';
@@ -76,7 +76,7 @@ export const issueSale = operation(
 );
 
 function issueInvoice(draft: Readonly<Sale>): Sale {
-  const deliveries = chargedGoods(draft);
+  const deliveries = chargedStockDocs(draft);
   const invoice = postSale(draft, invoiceNo(draft), L('فاتورة مبيعات ', 'Sales invoice '));
   linkLoaded(invoice, deliveries);
   return invoice;

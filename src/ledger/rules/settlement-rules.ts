@@ -426,7 +426,7 @@ addBookRule('invoiced parts', {
 });
 
 /** Whether a bill was cancelled, or a whole invoice credited: the goods can be billed or invoiced again. */
-export function isTakenBack(id: string, books: Books): boolean {
+export function isVoidOrCredited(id: string, books: Books): boolean {
   const invoice = books.find('sales', id);
   if (invoice) return books.sum('credited', id) >= docTotals(invoice).total - halfUnit();
   return books.find('bills', id)?.status !== 'approved';

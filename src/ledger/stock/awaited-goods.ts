@@ -438,7 +438,7 @@ export function movedBefore(awaiting: Stored<Sale | Bill>): Stored<StockDoc>[][]
  * The deliveries or goods receipts that a draft charges: the one that it names, or several from which its lines were loaded. Refuses
  * those that it can't charge any more.
  */
-export function chargedGoods(draft: Stored<Sale | Bill>): Stored<StockDoc>[] {
+export function chargedStockDocs(draft: Stored<Sale | Bill>): Stored<StockDoc>[] {
   const [kind, named] = 'kind' in draft ? (['dn', draft.dn] as const) : (['grn', draft.grn] as const);
   const ids = named ? [named] : [...new Set(draft.lines.flatMap(({ from }) => from ?? []))];
   return ids.map((id) => {
