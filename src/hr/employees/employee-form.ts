@@ -187,20 +187,21 @@ function checkManager({ mgr }: Entered<Employee>, id: string): void {
 }
 
 /**
- * Somebody who has been here for longer than a year has taken leave that the system doesn't know of. A balance without a
- * date is that of today.
+ * An opening balance without a date is that of today. Somebody who has been here for longer than a year needs one, as the
+ * system doesn't know of the leave taken.
  */
 function checkLeaveBalance(entered: Entered<Employee>, id: string): void {
-  const days = Math.round(accrued(S, entered as Employee, todayISO()));
-  if (id || entered.leaveOpenDate || days <= rate(S, entered as Employee).base) return;
+  if (id || entered.leaveOpenDate) return;
   if (entered.leaveOpen) {
     entered.leaveOpenDate = todayISO();
     return;
   }
-  fail(
-    `أيام الإجازة المستحقة منذ المباشرة: ${days}. أدخل الرصيد الافتتاحي بعد خصم ما أُخذ منها، وتاريخه`,
-    `${days} days of leave have accrued since the hire date. Enter the opening balance without the days taken, and its date`,
-  );
+  const days = Math.round(accrued(S, entered as Employee, todayISO()));
+  if (days > rate(S, entered as Employee).base)
+    fail(
+      `أيام الإجازة المستحقة منذ المباشرة: ${days}. أدخل الرصيد الافتتاحي بعد خصم ما أُخذ منها، وتاريخه`,
+      `${days} days of leave have accrued since the hire date. Enter the opening balance without the days taken, and its date`,
+    );
 }
 
 /** A changed shift applies from a day. */

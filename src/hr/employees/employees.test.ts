@@ -43,7 +43,8 @@ test('an employee is refused for the first fault: pay, identity, bank, contract'
     idNo: '1012345678',
     iban: 'SA0380000000608010167519',
   });
-  expect(create('employee', { hire: '2022-02-06', leaveOpen: 4 })).toMatchObject({ leaveOpenDate: TODAY });
+  for (const hire of ['2022-02-06', '2026-01-01'])
+    expect(create('employee', { hire, leaveOpen: 4 })).toMatchObject({ leaveOpenDate: TODAY });
   S.settings.company.country = 'AE';
   expect(create('employee', { nat: 'SA', idNo: '784-1990' })).toMatchObject({ idNo: '784-1990' });
 });
