@@ -23,6 +23,7 @@ import { itemsImport } from './kinds/import-items.ts';
 import type { ImportedRow, ImportTemplate, PendingImport } from './kinds/import-kind.ts';
 import { ordersImport } from './kinds/import-orders.ts';
 import { markBrought, openingDay } from './kinds/opening-details.ts';
+import { endsInSums } from './kinds/order-rows.ts';
 
 /**
  * Checks the rows of a file and imports the valid ones. The way from the file to the posted entry:
@@ -178,6 +179,8 @@ export function* impCheck(pending: PendingImport): Generator<void, ImportRowResu
   const { cols, check } = templateOf(pending.k);
   const rows = yield* tableRows({ ...pending, cols }, yield* styleOf(pending));
   for (const group of groupTotals(rows.filter(isRecord))) group.none = 'total';
+  const last = pending.k === 'orders' && rows.findLast(isRecord);
+  if (last && endsInSums(rows.filter(isRecord))) last.none = 'total';
   yield;
   // Without an account that is called like a total, such as "Total sales", debits and credits differ by its balance.
   const left = cols.some(({ key }) => key === 'balance') ? r2(sum(rows.filter(isRecord), balanceOf)) : 0;

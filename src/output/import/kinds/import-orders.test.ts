@@ -72,6 +72,21 @@ test.each([
     ['1 115 15 S', '2 230 30 S'],
   ],
   [
+    'the orders above the sums that a spreadsheet has added',
+    'Order,Date,VAT,Total\n1,2026-06-01,15,115\n2,2026-06-01,30,230\n,,45,345',
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
+    'the orders above sums in which their totals count once',
+    `${PRODUCTS}1,2026-06-01,Shirt,115\n1,2026-06-01,Bag,115\n2,2026-06-01,Shirt,230\n,,,345`,
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
+    'all products, also the last one that only has a number',
+    'Order,Date,Item no.,Total\n1,2026-06-01,17,100\n2,2026-06-01,12,50\n,,17,65',
+    ['1 100 13.04 S', '2 115 15 S'],
+  ],
+  [
     'the VAT of each order',
     'Order,Date,Total,VAT\n1,2026-06-01,115,15\n2,2026-06-01,115,0\n3,2026-06-01,165,15\n4,2026-06-01,115,\n5,2026-06-01,115,-1',
     ['1 115 15 S', '2 115 0 Z', '3 165 15 S+Z', '4 115 15 S', '5 115 0 Z'],
