@@ -5,12 +5,12 @@ import { uid } from '../../kernel/random.ts';
 import { CURU, GATE, S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { ymOf } from '../../ledger/dates.ts';
-import { employee as employeeOf } from '../../ledger/lookups.ts';
+import { localTime, monLabel, NO_END, ymOf } from '../../ledger/dates.ts';
+import { employee as employeeOf, entry } from '../../ledger/lookups.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import '../books.rules.ts';
-import type { Leave } from '../records.rules.ts';
+import type { Leave, PayItem } from '../records.rules.ts';
 import { LT } from '../tables.rules.ts';
 import { checkLeave, checkUnpaid, leavesWithoutPay } from './leave.rules.ts';
 
@@ -34,6 +34,46 @@ const payrollsOf = ({ emp, from, to }: Readonly<Leave>): PayrollRun[] =>
 /** Whether a posted payroll deducts days of the leave. Older payrolls don't name their leaves. */
 const isDeducted = (leave: Readonly<Leave>): boolean =>
   payrollsOf(leave).some(({ status, leaves }) => status === 'posted' && (leaves ? leaves.includes(leave.id) : !leave.paid));
+
+/** Whether a posted payroll deducts absence that the leave may explain. Days after the posting can't be among it. */
+function deductsAbsence(run: Readonly<PayrollRun>, { emp, from }: Readonly<Leave>): boolean {
+  if (run.status !== 'posted' || localTime(entry(run.je)?.at || NO_END).slice(0, 10) < from) return false;
+  const isAbsence = ({ id, type, kind }: PayItem): boolean => type === 'absence' && kind === 'ded' && !!run.items?.includes(id);
+  return (
+    run.lines.some((line) => line.emp === emp && line.absDed) || S.payItems.some((item) => item.emp === emp && isAbsence(item))
+  );
+}
+
+/** What to do about the payrolls that were prepared before the leave was recorded. */
+function lateNotes(leave: Readonly<Leave>): string[] {
+  const payrolls = payrollsOf(leave);
+  const takesPay = leavesWithoutPay(S, leave.emp, leave.from, leave.to).some((found) => found.leave === leave);
+  const [payroll] = takesPay ? payrolls : [];
+  const notes: string[] = [];
+  if (payroll)
+    notes.push(
+      payroll.status === 'posted'
+        ? L(
+            'مسير رواتب هذه الأيام مرحّل من قبل ولم يخصمها: أضف استقطاعاً في المسير القادم',
+            'The payroll of these days is already posted without deducting them: add a deduction to the next one',
+          )
+        : L(
+            'مسير رواتب هذه الأيام مُعد من قبل: أعد احتسابه ليخصمها',
+            'The payroll of these days is already prepared: recalculate it to deduct them',
+          ),
+    );
+  const absent = payrolls.find((run) => deductsAbsence(run, leave));
+  if (absent) {
+    const month = monLabel(absent.period, true);
+    notes.push(
+      L(
+        `خصم مسير ${month} غياباً: إن كانت هذه الأيام منه فسوِّ الفرق فقط في المسير القادم`,
+        `The payroll of ${month} deducted absence: if these days are among it, settle only the difference in the next one`,
+      ),
+    );
+  }
+  return notes;
+}
 
 /** The number of a leave among the employee's leaves of its type; none when nothing limits them. */
 const turnOf = (employeeId: string, type: string): number | undefined =>
@@ -67,19 +107,8 @@ export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note
   if (!leave.paid && posted.length) leave.late = posted.map(({ period }) => period);
   keep(S.leaves).push(leave);
   audit('create', 'leave', `${leave.no} ${employee.code}`);
-  const takesPay = leavesWithoutPay(S, emp, from, to).some((found) => found.leave === leave);
-  const [payroll] = takesPay ? payrollsOf(leave) : [];
-  if (payroll)
-    GATE.msg =
-      payroll.status === 'posted'
-        ? L(
-            'تم تسجيل الإجازة. مسير رواتب هذه الأيام مرحّل من قبل ولم يخصمها: أضف استقطاعاً في المسير القادم',
-            'Leave recorded. The payroll of these days is already posted without deducting them: add a deduction to the next one',
-          )
-        : L(
-            'تم تسجيل الإجازة. مسير رواتب هذه الأيام مُعد من قبل: أعد احتسابه ليخصمها',
-            'Leave recorded. The payroll of these days is already prepared: recalculate it to deduct them',
-          );
+  const notes = lateNotes(leave);
+  if (notes.length) GATE.msg = [L('تم تسجيل الإجازة', 'Leave recorded'), ...notes].join('. ');
   return leave;
 });
 

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { setClock } from '../../kernel/clock.ts';
 import { GATE, S } from '../../kernel/state.ts';
 import { ensureEmpAccounts } from '../../ledger/chart.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
@@ -111,6 +112,35 @@ test('a leave that a payroll deducts stands, also when two people are at it', ()
   const next = preparePayroll('2026-08');
   cancelLeave(august.id);
   expect(refusal(() => postPayroll(next.id))).toMatch(`Leave ${august.no} was cancelled since this payroll was prepared`);
+});
+
+test('leave that comes after the payroll says so where pay is missing or absence was deducted', () => {
+  setClock(() => Date.parse('2026-07-25T09:00:00Z'));
+  const absent = (day: string) => saveDay('e1', day, { st: 'A', in: '', out: '', ot: 0, note: '' });
+  absent('2026-07-06');
+  addPayItem({ emp: 'e1', period: '2026-06', kind: 'ded', type: 'absence', amount: 200 });
+  for (const period of ['2026-05', '2026-06', '2026-07']) postPayroll(preparePayroll(period).id);
+  const unpaidDays = 'posted without deducting them: add a deduction to the next one';
+  const absence = (month: string) =>
+    `The payroll of ${month} deducted absence: if these days are among it, settle only the difference in the next one`;
+  const cases: [type: string, from: string, to: string, notes: string[]][] = [
+    ['sick', '2026-05-04', '2026-05-05', []],
+    ['annual', '2026-05-10', '2026-05-11', []],
+    ['unpaid', '2026-05-20', '2026-05-20', [unpaidDays]],
+    ['sick', '2026-06-08', '2026-06-08', [absence('Jun 2026')]],
+    ['sick', '2026-07-06', '2026-07-06', [absence('Jul 2026')]],
+    ['unpaid', '2026-07-07', '2026-07-07', [unpaidDays, absence('Jul 2026')]],
+    // Nobody was absent on days that were still to come.
+    ['annual', '2026-07-27', '2026-07-30', []],
+    ['unpaid', '2026-07-31', '2026-07-31', [unpaidDays]],
+    ['annual', '2026-08-02', '2026-08-03', []],
+  ];
+  for (const [type, from, to, notes] of cases) {
+    GATE.msg = '';
+    recordLeave({ emp: 'e1', type, from, to, note: '' });
+    const [, ...said] = GATE.msg.split('. ');
+    expect([from, said]).toEqual([from, notes.map((note) => expect.stringContaining(note))]);
+  }
 });
 
 test('an item that a posted payroll left out is shown as such, and posting says so', () => {
