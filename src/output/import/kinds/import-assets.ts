@@ -6,7 +6,7 @@ import { fail, L, ltr } from '../../../kernel/texts.ts';
 import { addAsset, costLeft, defaultDepStart, type NewAsset } from '../../../ledger/assets/assets.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
-import { ymAdd, ymOf } from '../../../ledger/dates.ts';
+import { addDays, ymAdd, ymOf } from '../../../ledger/dates.ts';
 import { acc, accLabel, assetCat, role } from '../../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../../ledger/money.ts';
 import { faCatAccounts } from '../../../ledger/posting/asset-accounts.ts';
@@ -116,6 +116,8 @@ export const assetsImport = importTemplate<OwnedAsset>({
   chosen: ['الفئة', 'Category'],
   check(rows, { date: until, titles, map, choices }) {
     const lifeOf = lifeReader(rows, titles[map['life'] ?? -1]);
+    // "Depreciated up to 1 January" doesn't include January.
+    const lastCounted = ymOf(addDays(until, -1));
     const present = S.assets.filter(({ status }) => status !== 'cancelled');
     const known = new Map(present.map((asset) => [keyOf(asset), asset]));
     // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
@@ -158,7 +160,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
       const [assetAcc, accAcc] = [costs.get(cat), depreciation.get(cat)];
       const category = byCodeOrName(S.assetCats, cat) ?? S.assetCats.find((other) => other.assetAcc === assetAcc);
       // Land has no useful life, and has lost nothing over the years.
-      const isNotDepreciated = !life && !accum && (life === 0 || (row.has('accum') && ymOf(date) < ymOf(until)));
+      const isNotDepreciated = !life && !accum && (life === 0 || (row.has('accum') && ymOf(date) < lastCounted));
       const skip = registered
         ? L('موجود: ', 'Exists: ') + registered.code
         : isNotDepreciated
@@ -186,7 +188,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
         salvage: r2(row.amount('salvage') ?? 0),
         life: life || category?.life || 60,
         // Depreciation goes on after the last month that the file has counted.
-        depStart: accum ? ymAdd(ymOf(until), 1) : defaultDepStart(date),
+        depStart: accum ? ymAdd(lastCounted, 1) : defaultDepStart(date),
         location: row.text('location'),
         serial: row.text('serial'),
         ...(!row.text('cat') && !registered && { choice: { list: 'fileAssetCats', value: choice, isOpen: !choice } }),
