@@ -205,18 +205,22 @@ function partFinder(accounts: VatAccounts, settles: Settles): (entry: Readonly<J
     const isInput = taxes.every((line) => line.acc === accounts.input);
     const others = lines.filter((line) => !isOn(line, accounts) && (debit > 0 ? line.cr : line.dr));
     const keyOf = (line: JournalLine): string => `${taxes[0]?.acc} ${partyOf(line)}`;
-    if (lines.length > 2) {
+    // Accrued input tax may be taken back on several lines, or from several creditors, with nothing else in the entry.
+    const isTakenBack = isInput && debit < 0 && taxes.length + others.length === lines.length && !hasMoney(lines);
+    if (lines.length > 2 && !isTakenBack) {
       // The costs of a month may be accrued in one entry, for several creditors.
       for (const key of isInput ? new Set(others.map(keyOf)) : []) withCosts.set(key, r2((withCosts.get(key) ?? 0) + debit));
       return false;
     }
-    const [other] = others;
-    if (!other || acc(other.acc)?.cash) return false;
-    const key = keyOf(other);
-    const entered = against.get(key) ?? 0;
-    const added = isInput ? debit : -debit;
-    against.set(key, r2(entered + added));
-    return added < 0 && -added <= r2(entered + (settles(other, date) ? 0 : Math.max(withCosts.get(key) ?? 0, 0)));
+    if (hasMoney(lines)) return false;
+    const parts = others.map((other) => {
+      const key = keyOf(other);
+      const entered = against.get(key) ?? 0;
+      const added = isInput === debit > 0 ? other.dr + other.cr : -other.dr - other.cr;
+      against.set(key, r2(entered + added));
+      return added < 0 && -added <= r2(entered + (settles(other, date) ? 0 : Math.max(withCosts.get(key) ?? 0, 0)));
+    });
+    return parts.length > 0 && parts.every(Boolean);
   };
 }
 

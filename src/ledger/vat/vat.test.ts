@@ -517,9 +517,12 @@ test('VAT that was accrued with its costs is taken back in the return, but paid 
   enter('2026-03-10', { 5201: 400, 5203: 1000, 1104: 150, 2104: -400, 2108: -1150 });
   enter('2026-04-10', { 2108: 90, 1104: -90 });
   expect(returned()).toEqual([150, -90]);
+  // From several creditors at once.
+  enter('2026-04-15', { 2108: 30, 2104: 10, 1104: -40 });
+  expect(returned()).toEqual([150, -130]);
   enter('2026-04-20', { 2102: 150, 2108: -150 });
-  enter('2026-04-20', { 2108: 60, 1104: -60 });
-  expect(returned()).toEqual([150, -90]);
+  enter('2026-04-20', { 2108: 15, 2104: 5, 1104: -20 });
+  expect(returned()).toEqual([150, -130]);
 });
 
 test('a quarter stays open when an earlier refund covers it, and neither changes what can be paid for the other until it is settled', () => {
