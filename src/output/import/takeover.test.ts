@@ -320,6 +320,34 @@ Share capital,Equity,,"48,215.25"`,
   },
 );
 
+test('a register up to 1 January goes on with January, and its difference from the trial balance is posted alone, once', () => {
+  openNew('AE');
+  const files = {
+    assets: `Asset,Category,Purchase date,Cost,Accumulated depreciation,Useful life (years)
+Van,Vehicles,2023-01-10,"60,500.75","20,200.85",10
+Machine,Equipment,2023-01-10,"30,000.00","10,000.00",10
+Shelves,Furniture,2025-12-20,"4,000.00",,`,
+    ob: `Code,Account,Type,Debit,Credit
+210,Vehicles,Fixed asset,"60,500.75",
+220,Equipment,Fixed asset,"30,000.00",
+230,Furniture,Fixed asset,"4,000.00",
+250,Accumulated depreciation,Fixed asset,,"30,200.35"
+251,Accumulated depreciation - Vehicles,Fixed asset,,"20,200.35"
+252,Accumulated depreciation - Equipment,Fixed asset,,"10,000.00"
+300,Share capital,Equity,,"64,300.40"`,
+  };
+  for (const kind of ['assets', 'ob', 'ob'] as const)
+    imported({ ...pendingImport(kind, '', [{ name: '', rows: bCSV(files[kind]) }]), date: '2026-01-01' });
+  expect(S.assets.map(({ depStart }) => depStart)).toEqual(['2026-01', '2026-01', '2026-01']);
+  const [trial, another] = S.entries.filter(isTrialBalance);
+  expect(trial?.lines.map(({ acc: code, dr, cr }) => [acc(code)?.en, dr - cr])).toEqual([
+    ['Accumulated depreciation', 0.5],
+    ['Share capital', -64_300.4],
+    ['Opening balance equity', 64_299.9],
+  ]);
+  expect([another, bal(role('opening'))]).toEqual([undefined, 0]);
+});
+
 test('balances of suppliers that come again leave out advances that have an account of their own', () => {
   openNew('AE');
   for (const [kind, text] of [

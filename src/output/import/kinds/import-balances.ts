@@ -5,9 +5,10 @@ import { bal, signed } from '../../../ledger/balances/balances.ts';
 import { addDays } from '../../../ledger/dates.ts';
 import { acc, accLabel, role } from '../../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../../ledger/money.ts';
-import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
+import { accumulatedHeader, openAssetAccount } from '../../../ledger/posting/asset-accounts.ts';
 import { isTrialBalance, OPENING } from '../../../ledger/posting/imported-balances.ts';
 import { checkDate, postDraft } from '../../../ledger/posting/posting.ts';
+import type { Account } from '../../../ledger/records.ts';
 import { tax } from '../../../ledger/taxes.ts';
 import { monthsOf, vatPeriodOn } from '../../../ledger/vat/vat-periods.ts';
 import { M } from '../../../shell/cells.ts';
@@ -69,17 +70,26 @@ const DETAILS: Record<string, readonly [from: ImportTemplate, ar: string, en: st
 
 const ONLY_DIFFERENCE = ['يُرحّل الفرق وحده', 'Only the difference is posted'] as const;
 
+/** The account below a header for what its register and a trial balance differ by. It is called like the header. */
+function differenceAccount(header: string): string {
+  const { ar, en } = acc(header) as Account;
+  const own = S.accounts.find((account) => account.parent === header && account.postable && account.ar === ar);
+  return own?.code ?? openAssetAccount(header, '1', { ar, en, postable: true });
+}
+
 /**
  * The account that a balance is posted to. Fixed assets have headers for the accounts of their register: what it doesn't know
  * yet gets an account below them, and depreciation goes where the category of its assets has it.
  */
-function postingAccount(header: string, found: FileAccount, rows: readonly OpeningBalance[]): string {
+function postingAccount(header: string, { found, dr, cr, left }: OpeningBalance, rows: readonly OpeningBalance[]): string {
   const name = plainName(found.name);
   const category = S.assetCats.find(({ assetAcc }) =>
     rows.some((row) => row.acc === assetAcc && name.includes(plainName(row.found.name))),
   );
   const account = (header === accumulatedHeader() && category?.accAcc) || header;
-  return acc(account)?.postable ? account : takeAccount({ ...found, choice: `+${account}` });
+  if (acc(account)?.postable) return account;
+  const isWhole = left === r2(dr - cr);
+  return isWhole ? takeAccount({ ...found, choice: `+${account}` }) : differenceAccount(account);
 }
 
 function reasonFor({ code, file, came, difference, later }: Brought): string {
@@ -251,6 +261,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
     const earlier = broughtFor(all, date, S.entries.filter(isTrialBalance)).values();
     const lacksCapital =
       !all.some(mayBeCapital) && [...earlier].every(({ code, file }) => file !== undefined || code === role('capital'));
+    // Without totals, which have no balance of their own.
+    const last = new Map(all.flatMap(({ acc, found }) => (found.isHeader ? [] : [[acc, found] as const])));
     return (row) => {
       const { usual: _, ...own } = balances.get(row) as (typeof all)[number];
       const balance = { ...own, lacksCapital };
@@ -259,11 +271,14 @@ export const balancesImport = importTemplate<OpeningBalance>({
       if (isHeader)
         return { ...balance, left: 0, choice: accountChoice(found), skip: L('مجموع حساباته', 'The total of its accounts') };
       if (row.amount('debit') && row.amount('credit')) fail('مدين ودائن معاً', 'Both debit and credit');
-      const { came = 0, difference } = brought.get(code) ?? {};
+      const known = brought.get(code);
+      const { came = 0, difference } = known ?? {};
       const isBrought = difference === 0;
-      // What came before is taken off the first row of an account.
-      const left = isBrought ? 0 : r2(dr - cr - came);
-      if (!isBrought) brought.delete(code);
+      // What came before is taken off each row of an account in turn, and the rest of it off the last one.
+      const [, covered = 0] = [0, dr - cr, came].sort((a, b) => a - b);
+      const taken = isBrought ? dr - cr : last.get(code) === found ? came : covered;
+      const left = r2(dr - cr - taken);
+      if (known && !isBrought) known.came = r2(came - taken);
       const before = L('مستورد من قبل', 'Imported before');
       const isOpen = !choice && !isBrought && dr !== cr;
       const skip =
@@ -273,8 +288,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
         (choice === role('opening') && L('يُحسب من بقية الأرصدة', 'Follows from the other balances'));
       const [from] = DETAILS[acc(choice)?.role ?? ''] ?? [];
       const warn =
-        (isBrought && before) ||
-        (came && L(...ONLY_DIFFERENCE)) ||
+        ((isBrought || (taken && !left)) && before) ||
+        (taken && L(...ONLY_DIFFERENCE)) ||
         (from &&
           L(
             `تفاصيله من «${from.ar}»، قبل هذا الملف أو بعده`,
@@ -287,10 +302,10 @@ export const balancesImport = importTemplate<OpeningBalance>({
   *post(rows, choices) {
     checkAwaited('all');
     const amounts = new Map<string, number>();
-    for (const { found, left } of rows) {
+    for (const row of rows) {
       yield;
-      const account = takeAccount(found);
-      if (left) add(amounts, postingAccount(account, found, rows), left);
+      const account = takeAccount(row.found);
+      if (row.left) add(amounts, postingAccount(account, row, rows), row.left);
     }
     if (!amounts.size) return;
     if (rows[0]?.lacksCapital) add(amounts, role('capital'), -leftOver(rows));
