@@ -272,7 +272,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
         return { ...balance, left: 0, choice: accountChoice(found), skip: L('مجموع حساباته', 'The total of its accounts') };
       if (row.amount('debit') && row.amount('credit')) fail('مدين ودائن معاً', 'Both debit and credit');
       const known = brought.get(code);
-      const { came = 0, difference } = known ?? {};
+      const { came = 0, difference, details = '' } = known ?? {};
       const isBrought = difference === 0;
       // What came before is taken off each row of an account in turn, and the rest of it off the last one.
       const [, covered = 0] = [0, dr - cr, came].sort((a, b) => a - b);
@@ -295,7 +295,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
             `تفاصيله من «${from.ar}»، قبل هذا الملف أو بعده`,
             `Its details come from “${from.en}”, before this file or after it`,
           ));
-      return { ...balance, left, choice: accountChoice(found, isOpen), ...(skip ? { skip } : warn && { warn }) };
+      const shown = isBrought && !acc(choice) && details ? { ...found, choice: details } : found;
+      return { ...balance, left, choice: accountChoice(shown, isOpen), ...(skip ? { skip } : warn && { warn }) };
     };
   },
   compared: comparison,
