@@ -58,6 +58,13 @@ export const ltr = (figure: string | number): string => `\u2066${figure}\u2069`;
 /** A period within a text. In Arabic it runs from right to left, like the text. */
 export const periodText = (from: string, to: string): string => L(`${ltr(from)} ← ${ltr(to)}`, `${from} → ${to}`);
 
+/** How many names a sentence lists. */
+const NAMED = 5;
+
+/** Names within a sentence; the first ones when there are many. */
+export const listed = (names: readonly string[]): string =>
+  names.slice(0, NAMED).join(L('، ', ', ')) + (names.length > NAMED ? ' …' : '');
+
 /** Isolates a text whose direction isn't known within another, such as a file name in a message. */
 export const isolated = (text: string): string => `\u2068${text}\u2069`;
 

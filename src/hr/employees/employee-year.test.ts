@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
-import { S } from '../../kernel/state.ts';
+import { GATE, S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { ctyApply } from '../../ledger/countries.ts';
@@ -297,6 +297,7 @@ describe('the provision', () => {
     runProvision('2026-06');
     Object.assign(person(), { end: '2026-06-30', active: false });
     expect(runProvision('2026-07').lines).toHaveLength(1);
+    expect(GATE.msg).toMatch(/deactivated without a final settlement: Salem .?[\d,.]+.?\. If/);
   });
 
   test('is not used twice by a settlement with an earlier date', () => {

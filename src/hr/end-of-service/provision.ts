@@ -1,13 +1,13 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
-import { S } from '../../kernel/state.ts';
-import { fail, L, ltr } from '../../kernel/texts.ts';
+import { GATE, S } from '../../kernel/state.ts';
+import { fail, L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { bal, eachLine } from '../../ledger/balances/balances.ts';
 import { addDays, isMonth, monLabel, monthEnd } from '../../ledger/dates.ts';
 import { employee, openBooks, role } from '../../ledger/lookups.ts';
-import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { Employee } from '../../ledger/records.ts';
@@ -73,6 +73,12 @@ export const lastProvision = (): EosRun | undefined =>
     undefined,
   );
 
+/** The awards of the run before that a new one no longer holds, though no settlement has paid them. */
+function releasedAwards(before: EosRun | undefined, { lines }: EosRun): EosRun['lines'] {
+  const held = new Set(lines.map(({ emp }) => emp));
+  return (before?.lines ?? []).filter(({ emp, amt }) => amt > 0 && !held.has(emp) && !employee(emp)?.settled);
+}
+
 export const runProvision = operation('runProvision', (period: string): EosRun => {
   if (!isMonth(period)) fail('اختر الشهر', 'Choose the month');
   const last = lastProvision();
@@ -106,6 +112,12 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
     }
     keep(S.eosRuns).push(run);
     audit('post', 'eos provision', run.no);
+    const released = listed(releasedAwards(last, run).map(({ emp, amt }) => `${nm(employee(emp))} ${ltr(fmt(amt))}`));
+    if (released)
+      GATE.msg = L(
+        `تم ترحيل المخصص، وهو يعكس مكافآت موظفين أُوقفوا بلا مخالصة نهائية: ${released}. من يستحق مكافأته أعدّ مخالصته`,
+        `Provision posted. It releases the awards of employees who were deactivated without a final settlement: ${released}. If an award is still due, prepare the settlement`,
+      );
     return run;
   });
 });
