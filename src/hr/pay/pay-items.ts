@@ -55,11 +55,17 @@ export const addPayItem = operation('addPayItem', (input: PayItemInput): PayItem
   const item: PayItem = { ...input, id: uid(), amount, by: CURU?.username ?? '' };
   keep(S.payItems).push(item);
   audit('create', 'pay item', `${item.period} ${person.code}`);
-  if (run?.status === 'draft')
-    GATE.msg = L(
-      'تمت الإضافة. مسير هذا الشهر مُعد من قبل: أعد احتسابه ليشمل البند',
-      "Added. This month's payroll is already prepared: recalculate it to include the item",
-    );
+  if (run)
+    GATE.msg =
+      run.status === 'posted'
+        ? L(
+            'تمت الإضافة، لكن البند لن يُدفع لأن مسير هذا الشهر مرحّل: احذفه وأضفه إلى الشهر التالي',
+            "Added, but the item won't be paid, as this month's payroll is already posted: delete it and add it to the next month",
+          )
+        : L(
+            'تمت الإضافة. مسير هذا الشهر مُعد من قبل: أعد احتسابه ليشمل البند',
+            "Added. This month's payroll is already prepared: recalculate it to include the item",
+          );
   return item;
 });
 
