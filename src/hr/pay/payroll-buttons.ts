@@ -12,7 +12,7 @@ import { ico, iconButton } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { EDITION } from '../../tenancy/edition.ts';
 import { wageFileName } from '../compliance/wage-file.ts';
-import { gapsText, undeductedText } from './payroll-gaps.ts';
+import { gapsText, undatedText, undeductedText } from './payroll-gaps.ts';
 import { recalculating } from './payroll-link.ts';
 
 /** What human resources add to the view of a payroll run. */
@@ -31,10 +31,11 @@ const recalcButton = (id: string): Html =>
 
 /** What a draft leaves out. It stands on top of the draft's view, so that approvers see it as well. */
 function gapsPanel(run: PayrollRun): Html {
-  const [gaps, undeducted] = [gapsText(run), undeductedText(run)];
+  const gaps = gapsText(run);
+  const notes = [undatedText(run), undeductedText(run)].filter(Boolean);
   return html`
     ${gaps && html`<p class="warn">${gaps}</p>`}
-    ${undeducted && html`<p class="note">${undeducted}</p>`}
+    ${notes.map((note) => html`<p class="note">${note}</p>`)}
   `;
 }
 

@@ -6,6 +6,7 @@ import { leavesWithoutPay } from '../leave/leave.rules.ts';
 import type { FinalSettlement, Leave, Loan, PayItem } from '../records.rules.ts';
 import { loansDue, loansLeft, payAdj } from './pay.rules.ts';
 import { daysForPayroll, daysPaid } from './salary-days.rules.ts';
+import { type UnpaidWork, unpaidWork } from './unpaid-work.rules.ts';
 
 /**
  * What happened after a payroll draft was prepared, and is not in it: pay items, absence and leave, advances, final
@@ -27,7 +28,7 @@ export function takenIn(d: CompanyData, { period, lines }: Run): Required<Pick<P
 export const hasItem = ({ items, lines }: Run, { id, emp }: PayItem): boolean =>
   items ? items.includes(id) : lines.some((line) => line.emp === emp);
 
-export interface PayrollGaps {
+export interface PayrollGaps extends UnpaidWork {
   items: PayItem[];
   /** Advances with an instalment due of which nothing is deducted. */
   loans: Loan[];
@@ -95,5 +96,6 @@ export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGap
     ),
     missing: idsOf((employee, line) => !line && empActiveIn(employee, period)),
     settlements: paidTwice(d, run),
+    ...unpaidWork(d, run, today),
   };
 }

@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
-import { L, ltr, nm } from '../../kernel/texts.ts';
+import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { monLabel, todayISO } from '../../ledger/dates.ts';
 import { accLabel, employee, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
@@ -12,12 +12,7 @@ import { own } from '../tables.rules.ts';
 import { loansLeft } from './pay.rules.ts';
 import { PI_T } from './pay-items.ts';
 import { payrollGaps } from './payroll-gaps.rules.ts';
-
-/** How many pay items, advances and employees are named. */
-const NAMED = 5;
-
-const listed = (names: readonly string[]): string =>
-  names.slice(0, NAMED).join(L('، ', ', ')) + (names.length > NAMED ? ' …' : '');
+import { type UnpaidWork, undatedLeavers } from './unpaid-work.rules.ts';
 
 /**
  * What employees owe without instalments, so that a draft doesn't deduct it: advances that were paid by an ordinary voucher,
@@ -66,10 +61,59 @@ export function undeductedText(run: Readonly<PayrollRun>): string {
   return parts.filter(Boolean).join(' ');
 }
 
-/** What a payroll draft leaves out of the month; empty when it is complete. */
-export function gapsText(run: Readonly<PayrollRun> | undefined): string {
+/** Names employees who may have worked in the month before they were deactivated. */
+export function undatedText(run: Readonly<PayrollRun>): string {
+  const names = isOpenDraft(run) && listed(undatedLeavers(S, run, todayISO()).map(nm));
+  return names
+    ? L(
+        `أُوقفوا بلا تاريخ انتهاء خدمة، فلا يشملهم المسير: ${names}. من عمل منهم هذا الشهر أدخل تاريخ انتهاء خدمته ونشّطه حتى يُرحّل المسير.`,
+        `Deactivated without an end of service date, so not in this payroll: ${names}. If they worked this month, enter the date and activate them until the payroll is posted.`,
+      )
+    : '';
+}
+
+/** The work that a draft leaves unpaid, and how to have it paid as long as the draft can change. */
+function unpaidText({ overtime, leavers, starters }: UnpaidWork, period: string, canChange: boolean): (string | false)[] {
+  const daysOf = (dates: readonly string[]): string => dates.map((date) => ltr(Number(date.slice(8)))).join(L('، ', ', '));
+  const overtimeDays = listed(overtime.map(({ emp, dates }) => `${empNm(emp)} (${daysOf(dates)} ${monLabel(period)})`));
+  const lastDays = listed(leavers.map(({ emp, lastDay }) => `${empNm(emp)} (${L('حتى', 'until')} ${ltr(lastDay)})`));
+  const missed = listed(starters.map(({ emp, amount }) => `${empNm(emp)} ${ltr(fmt(amount))}`));
+  return [
+    !!overtimeDays &&
+      L(
+        `لا يُدفع العمل الإضافي في عطلة أو يوم راحة أو بلا وقت حضور: ${overtimeDays}.`,
+        `Overtime on a holiday, on a rest day or without clock times isn't paid: ${overtimeDays}.`,
+      ),
+    !!overtimeDays &&
+      canChange &&
+      L(
+        'لدفعه اجعل حالة هذه الأيام في كشف الحضور «حاضر»، والحضور بداية الدوام، واترك الانصراف فارغاً.',
+        'To pay it, set these days in the attendance sheet to "Present", with the start of the shift as clock-in and no clock-out.',
+      ),
+    !!lastDays &&
+      L(`موظفون أُوقفوا ولم تُدفع أيامهم الأخيرة: ${lastDays}.`, `Deactivated employees whose last days aren't paid: ${lastDays}.`),
+    !!lastDays &&
+      canChange &&
+      L(
+        'لدفعها أدخل الأيام في المخالصة النهائية، أو نشّط الموظف مع تاريخ انتهاء خدمته حتى يُرحّل هذا المسير.',
+        'To pay them, enter the days in the final settlement, or activate the employee, with the end of service date, until this payroll is posted.',
+      ),
+    !!missed &&
+      L(
+        `موظفون بدؤوا في شهر رُحّل مسيره بدونهم، ولم يُدفع لهم عنه: ${missed}. أضف المبلغ بنداً في «المؤثرات والسلف».`,
+        `Not paid for their first days, as that month's payroll was posted without them: ${missed}. Add the amount under "Pay items & advances".`,
+      ),
+  ];
+}
+
+/**
+ * What a payroll draft leaves out of the month; empty when it is complete. What to do about it is left out when the draft is being
+ * posted.
+ */
+export function gapsText(run: Readonly<PayrollRun> | undefined, canChange = true): string {
   if (run?.status !== 'draft') return '';
-  const { items, loans, deleted, partMonth, changed, missing: absent, settlements } = payrollGaps(S, run, todayISO());
+  const gaps = payrollGaps(S, run, todayISO());
+  const { items, loans, deleted, partMonth, changed, missing: absent, settlements } = gaps;
   const missing = [
     ...absent.map((id) => `${L('راتب', 'the salary of')} ${empNm(id)}`),
     ...items.map(({ emp, type, amount }) => `${nm(own(PI_T, type) ?? PI_T['other'])} ${ltr(fmt(amount))} (${empNm(emp)})`),
@@ -95,6 +139,7 @@ export function gapsText(run: Readonly<PayrollRun> | undefined): string {
         `Salary days of ${empNm(emp)} are also paid in settlement ${ltr(no)}.`,
       ),
     ),
+    ...unpaidText(gaps, run.period, canChange),
   ];
   return parts.filter(Boolean).join(' ');
 }

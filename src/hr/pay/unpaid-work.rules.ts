@@ -1,0 +1,105 @@
+import { monthEnd, ymOf } from '../../ledger/dates.ts';
+import { sum } from '../../ledger/money.ts';
+import type { CompanyData, Employee, PayrollRun } from '../../ledger/records.ts';
+import { attDays, attRec, type DayStatus, hasAttendance } from '../attendance/attendance.rules.ts';
+import { wage } from '../basics.rules.ts';
+import type { FinalSettlement, PayItem } from '../records.rules.ts';
+import { payAdj } from './pay.rules.ts';
+import { daysForPayroll, settledDays } from './salary-days.rules.ts';
+
+/** Work that is recorded, and that no payroll pays. */
+
+export interface UnpaidWork {
+  /** Overtime on days without presence, by employee. */
+  overtime: { emp: string; dates: string[] }[];
+  /** Employees who were deactivated before they were paid for their last days. */
+  leavers: { emp: string; lastDay: string }[];
+  /** New employees whose first months were posted without them, and what they have earned then. */
+  starters: { emp: string; amount: number }[];
+}
+
+/** Whether overtime of the day is left out by mistake. Somebody on leave or marked absent did none, whatever was planned. */
+const lacksPresence = (day: DayStatus): boolean => ['H', 'W', ''].includes(day.st) || (day.st === 'A' && !!day.auto);
+
+function unpaidOvertime(d: CompanyData, employee: Employee, period: string, today: string): string[] {
+  const stored = attRec(d, employee.id, period)?.days ?? {};
+  // Most overtime has clock times, so that the month need not be read again.
+  if (!Object.values(stored).some((day) => day.ot && (day.st === 'H' || !(day.in || day.out)))) return [];
+  const days = [...attDays(d, employee, period, today)];
+  return days.filter(([date, day]) => stored[date.slice(8)]?.ot && lacksPresence(day)).map(([date]) => date);
+}
+
+const draftOf = (d: CompanyData, id: string): FinalSettlement | undefined =>
+  d.settlements.find(({ emp, status }) => emp === id && status === 'draft');
+
+/** The last working day of somebody who was deactivated, as far as it was entered. */
+function endOf(d: CompanyData, { id, end }: Employee, period: string, today: string): string | undefined {
+  // A date ahead is the planned end of a contract.
+  return end && (end <= monthEnd(period) || end <= today) ? end : draftOf(d, id)?.date;
+}
+
+const lastPresence = (d: CompanyData, employee: Employee, period: string, today: string): string | undefined =>
+  attRec(d, employee.id, period) &&
+  [...attDays(d, { ...employee, active: true }, period, today)].findLast(([, { st }]) => st === 'P')?.[0];
+
+/** Whether salary days up to the last one are left for the payroll, also when a draft settlement is posted. */
+function hasUnpaidDays(d: CompanyData, employee: Employee, lastDay: string, period: string): boolean {
+  const draft = draftOf(d, employee.id);
+  const drafted = (draft && settledDays(draft).find(([month]) => month === period)?.[1]) ?? 0;
+  return lastDay >= period && daysForPayroll(d, { ...employee, end: lastDay }, period) > drafted;
+}
+
+/** The posted payrolls of earlier months, the latest first. */
+const earlierRuns = (d: CompanyData, period: string): PayrollRun[] =>
+  d.payrolls.filter((run) => run.status === 'posted' && run.period < period).sort((a, b) => (a.period < b.period ? 1 : -1));
+
+const idsIn = (run: Readonly<PayrollRun> | undefined): Set<string> => new Set(run?.lines.map(({ emp }) => emp));
+
+/** Who was paid by the payroll before and was deactivated since, where neither a date nor the attendance tells the last day. */
+export function undatedLeavers(d: CompanyData, run: Readonly<PayrollRun>, today: string): Employee[] {
+  const [inRun, paidBefore] = [run, earlierRuns(d, run.period)[0]].map(idsIn);
+  return d.employees.filter(
+    (employee) =>
+      employee.active === false &&
+      paidBefore?.has(employee.id) &&
+      !inRun?.has(employee.id) &&
+      !endOf(d, employee, run.period, today) &&
+      !hasAttendance(d, employee.id),
+  );
+}
+
+/** The months whose posted payrolls lack an employee who started in the first of them. None once a payroll has paid the employee. */
+function monthsMissed(earlier: readonly PayrollRun[], { id, hire = '', leaveOpenDate = '' }: Employee): string[] {
+  // With a balance of leave from before, somebody was paid elsewhere until then.
+  if (leaveOpenDate > hire) return [];
+  const since = earlier.filter(({ period }) => period >= ymOf(hire));
+  const isPaid = since.some(({ lines }) => lines.some(({ emp }) => emp === id));
+  return !isPaid && since.at(-1)?.period === ymOf(hire) ? since.map(({ period }) => period) : [];
+}
+
+export function unpaidWork(d: CompanyData, run: Readonly<PayrollRun>, today: string): UnpaidWork {
+  const { period } = run;
+  const earlier = earlierRuns(d, period);
+  const [inRun, paidBefore] = [idsIn(run), idsIn(earlier[0])];
+  const earned = d.payItems.filter((item) => item.period === period && item.kind === 'earn');
+  const hasItem = (id: string, test: (item: PayItem) => boolean): boolean => earned.some((item) => item.emp === id && test(item));
+
+  const work: UnpaidWork = { overtime: [], leavers: [], starters: [] };
+  for (const employee of d.employees) {
+    const { id: emp, active, hire = '' } = employee;
+    if (inRun.has(emp)) {
+      const dates = unpaidOvertime(d, employee, period, today);
+      if (dates.length && !hasItem(emp, ({ type }) => type === 'ot')) work.overtime.push({ emp, dates });
+      if (paidBefore.has(emp)) continue;
+      const amount = sum(monthsMissed(earlier, employee), (month) => wage(employee) - payAdj(d, employee, month, {}).proDed);
+      // Whoever enters the amount as a pay item may round it.
+      if (amount > 0 && !hasItem(emp, (item) => Math.abs(item.amount - amount) < 1)) work.starters.push({ emp, amount });
+    } else if (active === false) {
+      // Others who clock in, such as an owner, have not been on the payroll for long.
+      const isRecent = paidBefore.has(emp) || hire >= period;
+      const lastDay = endOf(d, employee, period, today) ?? (isRecent && lastPresence(d, employee, period, today));
+      if (lastDay && hasUnpaidDays(d, employee, lastDay, period)) work.leavers.push({ emp, lastDay });
+    }
+  }
+  return work;
+}

@@ -1,0 +1,147 @@
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { setClock } from '../../kernel/clock.ts';
+import { GATE, S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
+import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
+import type { Employee, PayLine } from '../../ledger/records.ts';
+import { openCompany } from '../../ledger/testing/testing.ts';
+import { importClockDays, recordHoliday, saveDay } from '../attendance/attendance.ts';
+import { postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
+import { recordLeave } from '../leave/leaves.ts';
+import { addPayItem } from './pay-items.ts';
+import { gapsText, undatedText } from './payroll-gaps.ts';
+import { install, recalcPayroll } from './payroll-link.ts';
+
+/** July, after the payroll of June was posted on the 25th. Fridays and Saturdays are rest days: the 3rd and 4th, the 10th and 11th. */
+
+const onDay = (date: string): void => setClock(() => Date.parse(`${date}T12:00:00Z`));
+const person = (id: string): Employee => S.employees.find((employee) => employee.id === id) as Employee;
+const hired = (id: string, more: Partial<Employee> = {}): void => {
+  S.employees.push({ id, code: id, ar: id, en: id, hire: '2024-01-01', basic: 3000, active: true, ...more });
+};
+
+beforeAll(install);
+beforeEach(() => {
+  onDay('2026-06-25');
+  openCompany();
+  hired('Salem');
+  hired('Mona');
+  hired('Former', { active: false });
+  hired('Planned', { active: false, end: '2028-12-31' });
+  postPayroll(preparePayroll('2026-06').id);
+  onDay('2026-07-31');
+});
+
+const overtime = (day: string, more: Partial<Parameters<typeof saveDay>[2]> = {}) =>
+  saveDay('Salem', `2026-07-${day}`, { st: '', in: '', out: '', ot: 2, note: '', ...more });
+const clocked = (day: string, from: string, to: string) =>
+  completed(importClockDays([{ emp: 'Salem', date: `2026-07-${day}`, in: from, out: to }]));
+const addItem = (emp: string, type: string, amount: number) => addPayItem({ emp, period: '2026-07', kind: 'earn', type, amount });
+const settle = (salDays: number) => saveSettlement({ emp: 'Salem', date: '2026-07-12', reason: 'end', salDays, add: 0, ded: 0 });
+const deactivate = (more: Partial<Employee> = {}) => Object.assign(person('Salem'), { active: false, ...more });
+const shift = (start: string, end: string): void => {
+  S.shifts.push({ id: 's', ar: 's', en: 's', start, end, days: [0, 1, 2, 3, 4] });
+  person('Salem').shift = 's';
+};
+
+/** What the draft of July says. */
+function july(): string {
+  const run = S.payrolls.find(({ status }) => status === 'draft') ?? preparePayroll('2026-07');
+  return `${gapsText(run)}${undatedText(run)}`.replace(/[\u2066\u2069]/g, '');
+}
+
+const recalculated = (emp: string): PayLine | undefined =>
+  recalcPayroll(S.payrolls[1]?.id ?? '').lines.find((line) => line.emp === emp);
+
+describe('an ordinary month says nothing', () => {
+  test.each<[string, () => unknown]>([
+    ['without any attendance', () => undefined],
+    ['overtime with clock times', () => overtime('06', { in: '08:00', out: '19:00' })],
+    ['overtime of somebody who forgot to clock out', () => overtime('03', { in: '08:00' })],
+    ['overtime on a day marked present', () => overtime('06', { st: 'P' })],
+    ['a guard whose night on a rest day came from the clock', () => [overtime('03'), clocked('03', '21:55', '06:05')]],
+    ['a holiday that was worked and clocked', () => [recordHoliday('2026-07-21', '2026-07-21'), clocked('21', '08:00', '16:00')]],
+    ['a mission over a weekend', () => overtime('03', { st: 'P', ot: 0, note: 'Jeddah' })],
+    ['overtime planned for a day of absence', () => overtime('06', { st: 'A' })],
+    [
+      'overtime planned for a day of leave',
+      () => [overtime('06'), recordLeave({ emp: 'Salem', type: 'sick', from: '2026-07-06', to: '2026-07-06', note: '' })],
+    ],
+    ['overtime paid by a pay item', () => [overtime('03'), addItem('Salem', 'ot', 500)]],
+    ['a leaver who was deactivated after the last payroll', () => deactivate({ end: '2026-06-30' })],
+    ['a leaver who is still active', () => Object.assign(person('Salem'), { end: '2026-07-12' })],
+    ['a leaver whose settlement pays the days', () => [postSettlement(settle(12).id), deactivate()]],
+    ['a leaver whose draft settlement pays the days', () => [settle(12), deactivate()]],
+    ['an owner who clocks in without pay', () => [S.payrolls[0]?.lines.shift(), clocked('06', '08:00', '17:00'), deactivate()]],
+    ['somebody who starts in this month', () => hired('Ali', { hire: '2026-07-12' })],
+    ['somebody from before the first payroll', () => hired('Ali', { hire: '2019-02-01' })],
+    ['somebody with a balance of leave', () => hired('Ali', { hire: '2026-06-01', leaveOpen: 9, leaveOpenDate: '2026-07-01' })],
+  ])('%s', (_, happens) => {
+    happens();
+    expect(july()).toBe('');
+  });
+});
+
+describe('overtime without presence is named, and paid once the day is changed as the draft says', () => {
+  test.each<[string, day: string, () => unknown]>([
+    ['on a rest day', '3', () => overtime('03')],
+    ['on a rest day marked present', '3', () => overtime('03', { st: 'P' })],
+    ['on a holiday', '21', () => [recordHoliday('2026-07-21', '2026-07-21'), overtime('21', { st: 'H' })]],
+    ['on a holiday with clock times', '21', () => overtime('21', { st: 'H', in: '10:00', out: '12:00' })],
+    ['without clock times', '6', () => overtime('06')],
+    [
+      'without clock times, so counted as absent',
+      '6',
+      () => [Object.assign(S, { hrSet: { absentNoPunch: true } }), overtime('06')],
+    ],
+    ['of a night shift', '3', () => [shift('22:00', '06:00'), overtime('03')]],
+  ])('%s', (_, day, happens) => {
+    happens();
+    expect(july()).toContain(`isn't paid: Salem (${day} Jul). To pay it, set these days`);
+
+    overtime(day.padStart(2, '0'), { st: 'P', in: person('Salem').shift ? '22:00' : '08:00' });
+    expect(recalculated('Salem')).toMatchObject({ ot: 37.5 });
+    expect([july(), S.payrolls[1]?.lines[0]?.lateDed]).toEqual(['', undefined]);
+  });
+});
+
+describe('a leaver who was deactivated before the last payroll is named, until the days are paid', () => {
+  test.each<[string, lastDay: string, () => unknown]>([
+    ['with an end date', '2026-07-12', () => deactivate({ end: '2026-07-12' })],
+    ['with a settlement that leaves the days to the payroll', '2026-07-12', () => [postSettlement(settle(0).id), deactivate()]],
+    ['with a draft settlement of half the days', '2026-07-12', () => [settle(6), deactivate()]],
+    ['without an end date, by the clock', '2026-07-08', () => [clocked('08', '08:00', '17:00'), deactivate()]],
+  ])('%s', (_, lastDay, happens) => {
+    happens();
+    expect(july()).toContain(`whose last days aren't paid: Salem (until ${lastDay}). To pay them`);
+
+    Object.assign(person('Salem'), { active: true, end: lastDay });
+    expect(recalculated('Salem')?.gross).toBe(Number(lastDay.slice(8)) * 100);
+    expect(july()).toBe('');
+  });
+
+  test('without any date, the draft only has a note, and only in the month after the last payroll', () => {
+    deactivate();
+    expect(july()).toMatch('Deactivated without an end of service date, so not in this payroll: Salem.');
+    expect(gapsText(S.payrolls[1])).toBe('');
+    postPayroll(S.payrolls[1]?.id ?? '');
+    expect(undatedText(preparePayroll('2026-08'))).toBe('');
+  });
+});
+
+test('the first draft with somebody who started after a payroll was posted names what is missing, until an item pays it', () => {
+  hired('Ali', { hire: '2026-06-28' });
+  addPayItem({ emp: 'Ali', period: '2026-06', kind: 'earn', type: 'other', amount: 300 });
+  expect(GATE.msg).toMatch("the item won't be paid, as this month's payroll is already posted");
+  expect(july()).toMatch("as that month's payroll was posted without them: Ali 300.00.");
+
+  addItem('Ali', 'other', 300);
+  expect(recalculated('Ali')).toMatchObject({ add: 300, gross: 3300 });
+  expect(july()).toBe('');
+
+  S.payItems.pop();
+  recalculated('Ali');
+  postPayroll(S.payrolls[1]?.id ?? '');
+  expect(GATE.msg).toMatch('Ali');
+  expect(gapsText(preparePayroll('2026-08'))).toBe('');
+});
