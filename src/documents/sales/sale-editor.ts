@@ -6,7 +6,7 @@ import { DOC, type EditedDocument, listOf, S, setDOC } from '../../kernel/state.
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
-import { checkCredit, issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, item, project, sale, stockDoc } from '../../ledger/lookups.ts';
 import type { Item, Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
 import { uninvoicedLines } from '../../ledger/stock/returned-goods.ts';
@@ -220,7 +220,8 @@ export const dropDelivery = (doc: EditedDocument): string | undefined => dropLoa
 /** Issues a draft, or files the request for it. */
 export function issueDraft(draft: Readonly<Sale>): unknown {
   const description = `${saleName(draft.kind)} · ${nm(contact(draft.ct))}`;
-  if (draft.kind === 'cn') checkCredit(draft);
+  // Refuses what can't be issued before somebody is asked to approve it.
+  rehearse(() => issueSale(draft.id));
   return gate('sales', draft, description, () => issueSale(draft.id));
 }
 

@@ -95,8 +95,8 @@ function invoiceNo({ opening, ref }: Readonly<Sale>): string {
   }
 }
 
-/** Refuses a credit note that its invoice doesn't allow, also before somebody is asked to approve it. */
-export function checkCredit(draft: Readonly<Sale>): void {
+/** Refuses a credit note that its invoice doesn't allow. */
+function checkCredit(draft: Readonly<Sale>): void {
   const invoice = sale(draft.orig);
   if (isOfOther(draft.ct, invoice)) fail('الفاتورة الأصلية لعميل آخر', 'The original invoice belongs to another customer');
   if (invoice && draft.date < invoice.date)

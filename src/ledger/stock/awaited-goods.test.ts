@@ -339,6 +339,25 @@ describe('goods that are charged by the document into which they were loaded', (
     expectSound();
   });
 
+  test('an invoice takes a part of one delivery only, and names one that can be put on it in full', () => {
+    move('grn', 50);
+    const refused = (no: string): string =>
+      `An invoice can take a part of one delivery only. Put all goods of ${no} on it, free ones at price 0, or give them their own invoice`;
+    const from = [move('dn', 6), move('dn', 6)];
+    const goods = { item: 'PIPE', desc: 'Pipe', price: 30, tax: 'Z', acc: '' };
+    const charge = (...quantities: number[]): string =>
+      saveSale({ ct: 'cust', date, lines: quantities.map((qty, at) => ({ ...goods, qty, from: from[1 - at] })) }).id;
+    const short = charge(5, 5);
+    expect(refusal(() => issueSale(short))).toBe(refused('DN-00001'));
+    // Others can charge a part of it first.
+    issueSale(saveSale({ ct: 'cust', date, dn: from[0], lines: [{ ...goods, qty: 4 }] }).id);
+    const rest = charge(5, 2);
+    expect(refusal(() => issueSale(rest))).toBe(refused('DN-00002'));
+    issueSale(charge(6, 2));
+    expect(from.map(left)).toEqual([0, 0]);
+    expectSound();
+  });
+
   test.each<[what: string, lines: Loaded, price: number, billed: boolean[]]>([
     [
       'at a higher price',

@@ -450,7 +450,10 @@ export function chargedStockDocs(draft: Stored<Sale | Bill>): Stored<StockDoc>[]
   });
 }
 
-/** Links an invoice to several deliveries from which it was loaded. Of one of them, it can leave a rest to other invoices. */
+/**
+ * Links an invoice to several deliveries from which it was loaded. Of one of them, it can leave a rest to other invoices. Refuses parts
+ * of two: an invoice names only one such delivery, and the goods of the other would be invoiced and delivered again.
+ */
 function linkDeliveries(invoice: Stored<Sale>, deliveries: readonly Stored<StockDoc>[]): void {
   const isCharged = (goods: readonly Stored<Goods>[], lines: readonly Stored<SaleLine>[]): boolean =>
     isWithin(quantitiesOf(goods), quantitiesOf(lines));
@@ -460,7 +463,16 @@ function linkDeliveries(invoice: Stored<Sale>, deliveries: readonly Stored<Stock
   const whole = deliveries.filter((d) => hasNoPaper(d) && (hasRoom || isCharged(d.lines, ownLines(d))));
   // When others have charged a part, more than they have left is refused.
   const isPart = (d: Stored<StockDoc>): boolean => (partialInvoices(d.id).length ? chargesPart : hasLeftFor)(invoice, d);
-  const [shared] = deliveries.filter((d) => !whole.includes(d) && isPart(d));
+  const parts = deliveries.filter((d) => !whole.includes(d) && isPart(d));
+  const [shared, other] = parts;
+  if (other) {
+    // One that others have charged, too, can't be put on it as a whole.
+    const { no } = parts.findLast(hasNoPaper) ?? other;
+    fail(
+      `تأخذ الفاتورة جزءاً من سند تسليم واحد فقط. أضف إليها كل بضاعة ${ltr(no)}، والمجاني منها بسعر 0، أو أصدر لها فاتورة مستقلة`,
+      `An invoice can take a part of one delivery only. Put all goods of ${no} on it, free ones at price 0, or give them their own invoice`,
+    );
+  }
 
   for (const d of whole) keep(d).invoiced = invoice.id;
   if (shared) Object.assign(keep(invoice), { dn: shared.id, part: true });
