@@ -1,15 +1,23 @@
 import { bill, stockDoc } from '../lookups.ts';
-import { r4, sum, sumQty } from '../money.ts';
+import { r4, SAME_QTY, sum, sumQty } from '../money.ts';
 import { lineCalc } from '../posting/lines.ts';
+import { goodsOf } from './awaited-goods.ts';
 import { movesOf } from './stock.ts';
 
-/** What was paid for each unit of an item that came in with a document: by its bill, or else as it was received. */
+/**
+ * What was paid for each unit of an item that came in with a document: by its bill, or else as it was received. A bill with another
+ * quantity than its receipts may charge cartons.
+ */
 function paidWith(document: string, id: string): number {
   const receipt = stockDoc(document);
   if (receipt?.status !== 'posted' || !(receipt.kind === 'grn' || receipt.opening)) return 0;
-  const billed = bill(receipt.billed)?.lines.filter(({ item }) => item === id) ?? [];
-  if (billed.length) return r4(sum(billed, (line) => lineCalc(line).net) / sumQty(billed));
-  return receipt.lines.findLast(({ item }) => item === id)?.cost ?? 0;
+  const ofItem = ({ item }: { item?: string }): boolean => item === id;
+  const owner = bill(receipt.billed);
+  const billed = owner?.lines.filter(ofItem) ?? [];
+  const received = owner ? goodsOf(owner.id).flatMap(({ lines }) => lines.filter(ofItem)) : [];
+  if (billed.length && Math.abs(sumQty(billed) - sumQty(received)) <= SAME_QTY)
+    return r4(sum(billed, (line) => lineCalc(line).net) / sumQty(billed));
+  return receipt.lines.findLast(ofItem)?.cost ?? 0;
 }
 
 /** What was last paid for each unit of an item. Free samples don't count. */

@@ -97,6 +97,11 @@ test('goods that came in at no cost are not missing when their bill comes', () =
   expect([figures()[3], lastCost('PIPE')]).toEqual([0, 8]);
 });
 
+test('the price of a carton on a bill is not that of a piece', () => {
+  bill(line('PIPE', 5, 20), line('BOLT', 10, 3));
+  expect(['PIPE', 'BOLT'].map(lastCost)).toEqual([2, 3]);
+});
+
 test('without the right to post stock, the difference waits, also that of a bill that is cancelled', () => {
   signIn('buyer');
   voidBill(bill(line('PIPE', 50, 10), line('BOLT', 10, 2)));
