@@ -2,6 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { joined } from '../../ledger/books.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { r4, SAME_QTY } from '../../ledger/money.ts';
+import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
 import type { StockMove } from '../../ledger/records.ts';
 import { movesOf } from '../../ledger/stock/stock.ts';
 import type { Bin } from '../bins.rules.ts';
@@ -20,6 +21,7 @@ export interface SlotBalance {
 
 type Slots = Map<string, SlotBalance>;
 
+/** Goods that come into an empty place bring their own expiry date. Others take that of the goods that are there. */
 function addToSlot(slots: Slots, { wh, bin = '', lot = '', exp = '', qty }: Readonly<StockMove>): void {
   const key = joined(wh, bin, lot);
   let slot = slots.get(key);
@@ -27,7 +29,7 @@ function addToSlot(slots: Slots, { wh, bin = '', lot = '', exp = '', qty }: Read
     slot = { wh, bin, lot, exp, qty: 0 };
     slots.set(key, slot);
   }
-  slot.exp ||= exp;
+  if (!slot.exp || (qty > 0 && slot.qty <= SAME_QTY)) slot.exp = exp;
   slot.qty = r4(slot.qty + qty);
 }
 
@@ -92,9 +94,14 @@ export const snWhere = (sn: string, itemId?: string): SerialLocation | undefined
 export const serialsAt = (itemId?: string, whId?: string): SerialLocation[] =>
   locate(itemId, ({ wh, sns }) => (!whId || wh === whId ? sns : undefined));
 
-/** The expiry date with which a lot was first recorded. */
-export const lotExp = (itemId: string, lot: string): string =>
-  movesOf(itemId).find((move) => move.lot === lot && move.exp)?.exp ?? '';
+/** The expiry date of a lot, as if all of it lay in one place. A cancelled receipt may have had a wrong one. */
+export function lotExp(itemId: string, lot: string): string {
+  const moves = movesOf(itemId).filter((move) => move.lot === lot);
+  const cancelled = new Set(moves.flatMap(({ doc }) => (isReversal(doc) ? documentOf(doc) : [])));
+  const slots: Slots = new Map();
+  for (const move of moves) if (!cancelled.has(documentOf(move.doc))) addToSlot(slots, { ...move, wh: '', bin: '' });
+  return [...slots.values()][0]?.exp ?? '';
+}
 
 /** The bin into which an item came last in a warehouse. */
 export const lastBin = (itemId: string, whId: string): string =>

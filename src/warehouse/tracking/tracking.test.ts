@@ -71,6 +71,19 @@ describe('lots', () => {
   });
 
   test.each([
+    ['typed', '2026-03-10', '2026-03-10'],
+    ['left empty', '', '2026-04-10'],
+  ])('a wrong expiry date is gone once its receipt is cancelled and entered again, with the right one %s', (_, exp, expected) => {
+    Object.assign(item('PIPE') as Item, { shelf: 40 });
+    cancelStockDoc(receive({ ...PIPE, qty: 10, lot: 'L1', exp: '2026-12-31' }).id);
+    receive({ ...PIPE, qty: 10, lot: 'L1', exp });
+    expect(refusal(() => deliver(PIPE))).toMatch('10 expired units');
+    // Beside these, others don't change the date.
+    receive({ ...PIPE, lot: 'L1', exp: '2026-12-31' });
+    expect([lotExp('PIPE', 'L1'), ...slotBal('PIPE').map((slot) => slot.exp)]).toEqual([expected, expected]);
+  });
+
+  test.each([
     ['dn', '2026-04-30', { qty: 9 }, ['4 L1 A-10', '3 L2 A-2', '2 L3']],
     ['dn', '2026-05-01', { qty: 1 }, ['1 L1 A-10']],
     ['dn', '2026-05-02', { qty: 9 }, ['9 L3']],
