@@ -46,7 +46,10 @@ export const isLive = ({ active, from, to }: Readonly<PriceList>, date: string):
 
 /** The price of an item by the list: the highest quantity break that is reached, else the adjusted own price. */
 export function listPrice(list: Readonly<PriceList>, item: Pick<Item, 'id' | 'price'>, qty: number): number | undefined {
-  const reached = list.rows.filter((row) => row.item === item.id && (row.min || 0) <= (qty || 1));
+  const rows = list.rows.filter((row) => row.item === item.id);
+  // Half a kilo is charged at the price that applies from one, unless the list has breaks below one.
+  const least = rows.some(({ min }) => min < 1) ? 0 : 1;
+  const reached = rows.filter((row) => (row.min || 0) <= Math.max(qty || 1, least));
   if (reached.length) return reached.reduce((best, row) => (row.min > best.min ? row : best)).price;
   // An item that is sold for a fraction of a cent would become free.
   const own = item.price || 0;
