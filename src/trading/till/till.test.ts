@@ -79,7 +79,7 @@ describe('a sale', () => {
     postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines });
     for (const neg of [false, true]) {
       keep(S.settings).pos = { neg };
-      expect(refusal(() => sell({ cart: [line('PIPE', 5)] }))).toBe('Not enough stock: Pipe (available 4)');
+      expect(refusal(() => sell({ cart: [line('PIPE', 5)] }))).toBe('Not enough stock: Pipe (available 4, expired 5)');
     }
     expect(stockDoc(sell({ cart: [line('PIPE', 4)] }).dn)?.lines).toMatchObject([{ lot: 'NEW', qty: 4 }]);
   });

@@ -47,9 +47,10 @@ function inStock(goods: readonly StockDocLine[], warehouse: string): StockDocLin
     if (line.qty <= available + SAME_QTY) return [line];
     if (PS().neg && !expired) return available > 0 ? [{ ...line, qty: available }] : [];
     const name = nm(item(line.item));
+    const [ar, en] = expired ? [`، ومنتهي الصلاحية ${fmtQ(expired)}`, `, expired ${fmtQ(expired)}`] : ['', ''];
     return fail(
-      `الكمية غير متوفرة: ${name} (المتاح ${fmtQ(available)})`,
-      `Not enough stock: ${name} (available ${fmtQ(available)})`,
+      `الكمية غير متوفرة: ${name} (المتاح ${fmtQ(available)}${ar})`,
+      `Not enough stock: ${name} (available ${fmtQ(available)}${en})`,
     );
   });
 }
