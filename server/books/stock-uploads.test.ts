@@ -358,6 +358,19 @@ describe('goods that had moved before their invoice or bill', () => {
     expect([mine.lost, mine.work(() => [checkBooks(S), reconcile(date)])]).toEqual([[], [[], {}]]);
   });
 
+  test('credit notes of the former release copy from their invoice where its goods were loaded', async () => {
+    const lines = (qty: number, moved: string[]): SaleLine[] =>
+      moved.flatMap((from, of) => goods(qty, 9).map((line) => ({ ...line, of, from })));
+    const [moved, invoiced] = mine.work(() => {
+      const moved = [move('dn', 6), move('dn', 6)];
+      return [moved, issueSale(saveSale({ ct: 'cust', date, lines: lines(6, moved) }).id).id];
+    });
+    await exchange(mine);
+    mine.work(() => issueSale(saveSale({ ...newCreditNoteFrom(invoiced), lines: lines(1, moved) }).id));
+    await exchange(mine);
+    expect([reasons(mine), mine.work(() => checkBooks(S))]).toEqual([[], []]);
+  });
+
   test('of two people who charge what they have loaded from the same documents, the second is told', async () => {
     const linesFrom = (moved: string[], acc = ''): SaleLine[] =>
       moved.map((from) => ({ desc: 'Cap', item: 'CAP', qty: 6, price: 3, tax: 'S', acc, from }));

@@ -68,10 +68,14 @@ export const checkBilled: Check = ({ list, before, after }, { booksAfter, rights
   }
 };
 
-/** Others may have charged the goods of several deliveries or receipts since a draft was loaded from them. */
+/**
+ * Others may have charged the goods of several deliveries or receipts since a draft was loaded from them. Credit notes charge nothing,
+ * though pages of the former release copy the names of the deliveries from their invoices.
+ */
 export const checkChargedByOthers: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   if ((list !== 'sales' && list !== 'bills') || isPosted(list, before) || !isPosted(list, after)) return;
-  const { id, dn, grn, lines } = after as unknown as Sale & Bill;
+  const { id, kind, dn, grn, lines } = after as unknown as Sale & Bill;
+  if (kind === 'cn') return;
   for (const { from = '' } of lines) {
     // Rules for the books check the one that the document names.
     if (from === (dn || grn)) continue;
