@@ -110,7 +110,17 @@ test('a new project opens; its budget, tasks and progress give its earned revenu
   await page.getByRole('tab', { name: 'Billing & revenue' }).click();
   await expect(page.locator('.evm')).toContainText('Revenue earned2,000');
   await button(page, 'Prepare the adjusting entry').click();
+  await expect(dialog).toContainText('earlier values are not kept');
   await page.locator('#pmr_bal').selectOption('1106', { force: true });
+  // Nothing was spent until then.
+  await dialog.getByLabel('Entry date').fill('2026-01-04');
+  await button(page, 'Create draft entry').click();
+  await expect(page.getByRole('alert')).toHaveText('There is no difference to adjust on 2026-01-04');
+  await expect(dialog).toContainText('Adjustment0.00');
+  await dialog.getByLabel('Entry date').fill('2026-01-05');
+  await button(page, 'Create draft entry').click();
+  await expect(dialog).toContainText('Adjustment2,000.00');
+  await expect(page.locator('#pmr_bal')).toHaveValue('1106');
   await button(page, 'Create draft entry').click();
   await expect(page.getByRole('status')).toHaveText('Draft entry created in Journal entries');
   await expect(button(page, 'Prepare the adjusting entry')).toHaveCount(0);

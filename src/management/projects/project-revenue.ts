@@ -1,11 +1,12 @@
 import { newestFirst } from '../../documents/document-list.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { L } from '../../kernel/texts.ts';
+import { L, ltr } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { leftOf } from '../../ledger/documents/offsets.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
+import { isPostingDay } from '../../ledger/posting/posting.ts';
 import type { AccountType } from '../../ledger/records.ts';
 import { D, docNo, fact, figs, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -16,10 +17,18 @@ import { pmPct } from '../../shell/module-kit.ts';
 import { OPT } from '../../shell/options.ts';
 import { ACT } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { type ProjectMetrics, pmMetrics } from './earned-value.ts';
+import type { ProjectMetrics } from './earned-value.ts';
 import { explained, openId, openProject } from './project-display.ts';
 import { projectInvoices } from './project-invoices.ts';
-import { adjustRevenue, isAsset, needsAdjustment, waitingAdjustment } from './revenue-adjustment.ts';
+import {
+  type Adjustment,
+  adjustRevenue,
+  isAsset,
+  isByHand,
+  metricsOn,
+  needsAdjustment,
+  waitingAdjustment,
+} from './revenue-adjustment.ts';
 
 /** What was billed for a project, and what it has earned by its stage of completion. */
 
@@ -119,13 +128,7 @@ export const billingTab = (m: ProjectMetrics): Html => html`
 
 const accountsOf = (type: AccountType): Option[] => OPT.accs((account) => account.type === type);
 
-/** The side of the difference, by which the dialog offers accounts. */
-const sideOf = (m: ProjectMetrics): string => (isAsset(m) ? 'asset' : 'liability');
-
-function adjustmentDialog(): void {
-  const project = openProject();
-  if (!project) return;
-  const m = pmMetrics(project);
+function adjustmentDialog(m: ProjectMetrics, { date, revenue, balance }: Adjustment): void {
   const [caption, accounts]: [Piece, Option[]] = isAsset(m)
     ? [L('حساب أصل العقد (إيرادات مستحقة غير مفوترة)', 'Contract asset account (unbilled revenue)'), accountsOf('asset')]
     : [L('حساب التزام العقد (إيرادات مقدمة)', 'Contract liability account (deferred revenue)'), accountsOf('liability')];
@@ -136,17 +139,24 @@ function adjustmentDialog(): void {
         ${fact(L('الإيراد المستحق', 'Revenue earned'), M(m.earned))}
         ${fact(L('المسجّل', 'Recorded'), M(m.recog))}
         ${fact(L('التسوية', 'Adjustment'), M(m.adj))}
+        ${fact(L('المبالغ حتى', 'Amounts up to'), D(date))}
       </dl>
       <div class="fgrid">
-        ${fld(
-          L('حساب الإيراد', 'Revenue account'),
-          sel('pmr_rev', accountsOf('revenue'), openBooks.role('project_rev'), { ph: '—' }),
-          'full',
-          true,
-        )}
-        ${fld(caption, sel('pmr_bal', accounts, '', { ph: '—' }), 'full', true)}
-        ${fld(L('تاريخ القيد', 'Entry date'), inp('pmr_date', todayISO(), { type: 'date' }))}
+        ${fld(L('حساب الإيراد', 'Revenue account'), sel('pmr_rev', accountsOf('revenue'), revenue, { ph: '—' }), 'full', true)}
+        ${fld(caption, sel('pmr_bal', accounts, balance, { ph: '—' }), 'full', true)}
+        ${fld(L('تاريخ القيد', 'Entry date'), inp('pmr_date', date, { type: 'date' }), '', true)}
       </div>
+      ${
+        isByHand(m) &&
+        html`
+          <p class="hint">
+            ${L(
+              'نسبة الإنجاز مُدخلة يدوياً ولا تُحفظ قيمها السابقة: تُحسب هذه المبالغ بنسبة اليوم أياً كان تاريخ القيد. إن كانت مختلفة في ذلك التاريخ فصحّح المبلغ في المسودة.',
+              "Progress is entered by hand, and earlier values are not kept: these amounts follow today's, whatever the entry date. If it was different on that day, correct the amount in the draft.",
+            )}
+          </p>
+        `
+      }
       <p class="hint">
         ${L(
           'من الممارسات المعتادة عكس هذا القيد أول الفترة التالية ثم إعادة احتسابه في نهايتها.',
@@ -155,7 +165,7 @@ function adjustmentDialog(): void {
       </p>
     `,
     foot: html`
-      <button class="btn primary" data-a="pmrevgo" data-v="${sideOf(m)}">
+      <button class="btn primary" data-a="pmrevgo" data-v="${m.adj}">
         ${L('إنشاء مسودة القيد', 'Create draft entry')}
       </button>
       ${closeButton()}
@@ -163,20 +173,37 @@ function adjustmentDialog(): void {
   });
 }
 
-/** When the difference has changed sides meanwhile, the chosen account is of the wrong kind: the dialog opens again. */
+function prepareAdjustment(): void {
+  const project = openProject();
+  const date = todayISO();
+  if (project) adjustmentDialog(metricsOn(date, project), { date, revenue: openBooks.role('project_rev') ?? '', balance: '' });
+}
+
+/** The difference on the entry date may not be the one that the dialog shows: it then opens again, before anything is created. */
 function createAdjustment({ dataset }: HTMLElement): void {
   const project = openProject();
-  if (project && sideOf(pmMetrics(project)) !== dataset['v']) {
-    adjustmentDialog();
-    toast(L('تغيّر الفرق أثناء ذلك. اختر الحساب من جديد', 'The difference has changed meanwhile. Choose the account again'), true);
+  const entered = { date: v('pmr_date'), revenue: v('pmr_rev'), balance: v('pmr_bal') };
+  const { date } = entered;
+  const m = project && isPostingDay(date) ? metricsOn(date, project) : undefined;
+  if (m && m.adj !== Number(dataset['v'])) {
+    adjustmentDialog(m, entered);
+    toast(
+      needsAdjustment(m)
+        ? L(
+            `مبالغ ${ltr(date)} مختلفة. راجعها مع الحسابين، ثم أنشئ المسودة`,
+            `The amounts on ${date} are different. Check them and the accounts, then create the draft`,
+          )
+        : L(`لا يوجد فرق يحتاج إلى تسوية بتاريخ ${ltr(date)}`, `There is no difference to adjust on ${date}`),
+      true,
+    );
     return;
   }
   finish(
-    () => adjustRevenue(openId(), { revenue: v('pmr_rev'), balance: v('pmr_bal'), date: v('pmr_date') }),
+    () => adjustRevenue(openId(), entered),
     L('أُنشئت مسودة القيد في القيود اليومية', 'Draft entry created in Journal entries'),
   );
 }
 
 export function install(): void {
-  ACT.add('gl.create', { pmrev: adjustmentDialog, pmrevgo: createAdjustment });
+  ACT.add('gl.create', { pmrev: prepareAdjustment, pmrevgo: createAdjustment });
 }

@@ -237,7 +237,7 @@ describe('a construction project over a year', () => {
 
 describe('revenue by stage of completion', () => {
   const [asset, liability] = ['1106', '2108'];
-  const adjust = (balance: string): JournalEntry => adjustRevenue('P1', { revenue: '4102', balance, date: '2026-09-30' });
+  const adjust = (balance: string, date = '2026-09-30'): JournalEntry => adjustRevenue('P1', { revenue: '4102', balance, date });
   /** What is still to adjust, and what stands on the contract asset and liability. */
   const state = (): number[] => [pmMetrics(tower()).adj, bal(asset), bal(liability)];
 
@@ -268,6 +268,20 @@ describe('revenue by stage of completion', () => {
     expect(ledgerOf(back)).toEqual(['Dr Project revenue 54,000.00 · P1', 'Cr Accrued expenses 54,000.00']);
     postDraft(back.id);
     expect([...state(), checkBooks(S)]).toEqual([0, 56_500, 54_000, []]);
+  });
+
+  test('is adjusted for a past day by what was spent, agreed and recorded until then', () => {
+    build();
+    // Without tasks, progress follows the costs: 350,000 of 940,000 until April; a variation of May; 560,000 of 1,000,000 until June.
+    tower().tasks = [];
+    const april = adjust(asset, '2026-04-30');
+    expect(ledgerOf(april)[1]).toBe('Cr Project revenue 146,808.51 · P1');
+    postDraft(april.id);
+    const june = adjust(liability, '2026-06-30');
+    expect(ledgerOf(june)[0]).toBe('Dr Project revenue 18,808.51 · P1');
+    postDraft(june.id);
+    // One for an earlier day doesn't count those that are posted already for later ones.
+    expect(ledgerOf(adjust(asset, '2026-03-31'))[1]).toBe('Cr Project revenue 146,808.51 · P1');
   });
 
   test('is prepared once at a time, and only where there is something to adjust', () => {

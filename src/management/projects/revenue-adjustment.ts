@@ -1,12 +1,25 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { project } from '../../ledger/lookups.ts';
-import { saveJournalDraft } from '../../ledger/posting/posting.ts';
-import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
+import { checkDay, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import type { JournalEntry, JournalLine, Project } from '../../ledger/records.ts';
 import { type ProjectMetrics, pmMetrics } from './earned-value.ts';
 
 /** The entry that brings the revenue recorded for a project to what it has earned by its stage of completion. */
+
+/**
+ * The figures on the date of an entry: without later costs, revenue and variations. The budget, and progress that is entered by
+ * hand, have no history.
+ */
+export function metricsOn(date: string, stored: Readonly<Project>): ProjectMetrics {
+  const agreed = stored.vo?.filter((variation) => date >= todayISO() || variation.date <= date);
+  return pmMetrics({ ...stored, vo: agreed ?? [] }, date);
+}
+
+/** Whether the amounts follow progress that was entered by hand. As long as there is none, they follow the costs. */
+export const isByHand = ({ physSrc, phys }: ProjectMetrics): boolean => physSrc !== 'cost' && !!phys;
 
 /** Whether the difference is worth an entry. Without a budget, the progress isn't known. */
 export const needsAdjustment = ({ p, CV, BAC, adj }: ProjectMetrics): boolean =>
@@ -19,15 +32,15 @@ export const isAsset = ({ adj }: ProjectMetrics): boolean => adj >= 0;
 export const waitingAdjustment = (id: string): JournalEntry | undefined =>
   S.entries.find(({ revenueOf, status }) => revenueOf === id && status === 'draft');
 
-interface Accounts {
+export interface Adjustment {
+  date: string;
   revenue: string;
   /** The contract asset or liability. */
   balance: string;
-  date: string;
 }
 
 /** Prepares the entry as a draft, for an accountant to review and post. */
-export function adjustRevenue(id: string, { revenue, balance, date }: Accounts): JournalEntry {
+export function adjustRevenue(id: string, { revenue, balance, date }: Adjustment): JournalEntry {
   const stored = project(id) ?? fail('المشروع لم يعد موجوداً', 'This project no longer exists');
   if (!revenue || !balance) fail('اختر الحسابين', 'Choose both accounts');
   if (waitingAdjustment(id))
@@ -35,7 +48,8 @@ export function adjustRevenue(id: string, { revenue, balance, date }: Accounts):
       'توجد مسودة تسوية لهذا المشروع في القيود اليومية. رحّلها أو احذفها أولاً',
       'Journal entries already hold a draft adjustment of this project. Post or delete it first',
     );
-  const metrics = pmMetrics(stored);
+  checkDay(date);
+  const metrics = metricsOn(date, stored);
   if (!needsAdjustment(metrics)) fail('لا يوجد فرق يحتاج إلى تسوية', 'There is no difference to adjust');
 
   const nth = S.entries.filter(({ revenueOf }) => revenueOf === id).length + 1;
