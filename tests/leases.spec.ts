@@ -63,17 +63,23 @@ test('a lease is entered, activated and posted; the months are marked on its car
 
 test('a prepaid expense is charged month by month, and an accrual is reversed', async ({ page }) => {
   await page.clock.setFixedTime('2026-06-15T12:00:00');
-  await openBooks(page, 'prepaid', { change: withDraft });
+  await openBooks(page, 'prepaid', {
+    change(d) {
+      withDraft(d);
+      d.settings.lockDate = '2026-04-30';
+    },
+  });
   await button(page, 'New schedule').click();
   await page.getByLabel('Description').fill('Insurance');
   await page.getByRole('button', { name: /^Expense account/ }).click();
   await typeText(page, '5210');
   await page.keyboard.press('Enter');
   await page.getByLabel('Amount').fill('1200');
-  await page.getByLabel('First month').fill('2026-05');
+  await page.getByLabel('First month').fill('2026-04');
   await button(page, 'Save').click();
+  await expect(page.getByText('locked months')).toContainText('They come to 100.00. Move the lock date');
   await button(page, 'Post due instalments (2)').click();
-  await expect(page.getByRole('status')).toHaveText('Posted 2 instalments');
+  await expect(page.getByRole('status')).toContainText('Posted 2 instalments');
   const schedule = page.getByRole('row', { name: 'Insurance' });
   await expect(schedule).toContainText('2/12');
   await schedule.getByRole('button', { name: 'Stop' }).click();

@@ -20,6 +20,8 @@ import { tellRun } from '../run-result.ts';
 import { type Instalment, type PrepaidSchedule, ppDone, ppLeft, ppPosted } from './prepaid.rules.ts';
 import {
   createPrepaid,
+  type LockedOut,
+  lockedOut,
   moveToPrepaid,
   type PrepaidInput,
   postable,
@@ -73,6 +75,23 @@ function shortNote({ schedule, missing, cost, isMoving }: Uncovered): Html {
   `;
 }
 
+/** Names what locked months keep on the prepaid account, and the two ways to charge it. */
+function lockedNote({ schedule, amount, lockDate }: LockedOut): Html {
+  const { no, ar } = schedule;
+  const stop = ppPosted(schedule) ? L('أوقف الجدول', 'stop the schedule') : L('ألغِ الجدول', 'void the schedule');
+  const sentences = [
+    html`<b>${ltr(no)} · ${isolated(ar)}:</b>`,
+    html`${L('لا تُرحّل أقساطه الواقعة في أشهر مقفلة، ومجموعها', "its instalments in locked months aren't posted. They come to")} ${M(amount)}.`,
+    L(
+      `أعد تاريخ الإقفال في الإعدادات إلى ${ltr(lockDate)} ثم رحّلها،`,
+      `Move the lock date in Settings back to ${lockDate} and post them,`,
+    ),
+    html`${L(`أو ${stop} وأنشئ جدولاً جديداً بالمتبقي`, `or ${stop} and create a new one for the remaining`)} ${M(ppLeft(schedule))}`,
+    L('على الأشهر المفتوحة.', 'over the open months.'),
+  ];
+  return html`<p class="warn">${html.join(sentences, ' ')}</p>`;
+}
+
 const scheduleTable = (): Html =>
   tbl<Schedule>(
     [
@@ -112,6 +131,7 @@ function prepaidView(): ViewResult {
         )}
       </div>
       ${uncovered().map(shortNote)}
+      ${lockedOut().map(lockedNote)}
       <section class="panel">
         <header class="ph">
           <h2>${L('جداول الإطفاء', 'Amortisation schedules')}</h2>

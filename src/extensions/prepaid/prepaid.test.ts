@@ -9,8 +9,8 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { install as accruals } from '../accruals.ts';
 import { instalments } from '../instalments.ts';
-import { type PrepaidSchedule, ppDone, ppDue } from './prepaid.rules.ts';
-import { createPrepaid, moveToPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
+import { type PrepaidSchedule, ppDone, ppDue, ppLeft } from './prepaid.rules.ts';
+import { createPrepaid, lockedOut, moveToPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
 
 /** Whether the box "Accrual" of the journal editor is ticked; without an editor there is none. */
 let box: { checked: boolean } | null = null;
@@ -65,6 +65,35 @@ test('instalments due are posted on the last day of their month, locked ones wai
   S.settings.lockDate = '';
   expect([postPrepaids('2026-07').posted, postPrepaids('2026-12').posted, bal('1105')]).toEqual([1, 0, 0]);
   expect(checkBooks(S)).toEqual([]);
+});
+
+test.each([
+  [
+    'moving the lock date back',
+    () => {
+      S.settings.lockDate = lockedOut()[0]?.lockDate ?? '';
+    },
+  ],
+  [
+    'a new schedule over the open months',
+    () => {
+      const [begun] = S.prepaids;
+      const amount = ppLeft(begun as PrepaidSchedule);
+      stopPrepaid(begun?.id ?? '');
+      schedule({ amount, start: '2026-07', months: 1 });
+    },
+  ],
+])('what locked months keep on the account is charged after %s', (_way, free) => {
+  pay(1000);
+  schedule();
+  postPrepaids('2026-05');
+  S.settings.lockDate = '2026-05-31';
+  expect(lockedOut()).toEqual([]);
+  S.settings.lockDate = '2026-06-30';
+  expect(postPrepaids('2026-07')).toEqual({ posted: 1, skipped: 1 });
+  expect([bal('1105'), lockedOut()]).toMatchObject([333.33, [{ amount: 333.33, lockDate: '2026-05-31' }]]);
+  free();
+  expect([postPrepaids('2026-07').posted, bal('1105'), lockedOut(), uncovered()]).toEqual([1, 0, [], []]);
 });
 
 test('a refusal ends the run and keeps what was posted; two people post an instalment once', () => {

@@ -180,6 +180,22 @@ export function postable(last: string): Instalment[] {
   });
 }
 
+export interface LockedOut {
+  schedule: Schedule;
+  /** The sum of its instalments in locked months. */
+  amount: number;
+  /** A lock date before all of them. */
+  lockDate: string;
+}
+
+/** The schedules with instalments in locked months that were never posted. They stay on the prepaid account. */
+export const lockedOut = (): LockedOut[] =>
+  S.prepaids.flatMap((schedule) => {
+    const locked = ppDue([schedule], ymOf(S.settings.lockDate || '')).filter(({ ym }) => isLockedMonth(ym));
+    const [first] = locked;
+    return first ? [{ schedule, amount: sum(locked, ({ amount }) => amount), lockDate: monthEnd(ymAdd(first.ym, -1)) }] : [];
+  });
+
 const postInstalment = ({ schedule, ym, amount }: Instalment): void =>
   atomic(() => {
     const { id, no, ar, done } = schedule;
