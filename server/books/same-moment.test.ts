@@ -83,6 +83,7 @@ const advance = (id: string, amount: number, start: string) =>
   payOutLoan(newLoan(employee(id) as Employee, amount, 1, start).id, '1102', todayISO());
 const repay = (id: string, amount: number) => () =>
   postVoucher({ kind: 'rcpt', date: todayISO(), method: '1102', amount, counterAcc: employee(id)?.accs?.adv ?? '' });
+const person = (id: string) => keep(employee(id) as Employee);
 const settle = (emp: string) => () =>
   postSettlement(saveSettlement({ emp, date: '2022-06-30', reason: 'end', salDays: 0, add: 0, ded: 0 }).id);
 const quarter = (nth: 1 | 2) => () => (nth === 1 ? settleVat('2021-01-01', '2021-03-31') : settleVat('2021-04-01', '2021-06-30'));
@@ -140,8 +141,13 @@ first.work(() => {
   S.contacts.push({ id: 'customer', kind: 'customer', code: 'C-900', ar: 'عميل', en: 'Customer', active: true } as Contact);
   S.employees.push({ id: 'E1', code: 'E-900', ar: 'سالم', en: 'Salem', basic: 6000, hire: '2026-01-01', active: true });
   S.employees.push({ id: 'E2', code: 'E-901', ar: 'عمر', en: 'Omar', basic: 6000, hire: '2026-08-01', active: true });
-  for (const [id, ar, en] of [['E3', 'منى', 'Mona'] as const, ['E4', 'ليلى', 'Layla'] as const])
-    S.employees.push({ id, code: id, ar, en, basic: 6000, hire: '2020-01-01', active: true });
+  const leavers = [
+    ['E3', 'منى', 'Mona'],
+    ['E4', 'ليلى', 'Layla'],
+    ['E5', 'هند', 'Hind'],
+    ['E6', 'بدر', 'Badr'],
+  ] as const;
+  for (const [id, ar, en] of leavers) S.employees.push({ id, code: id, ar, en, basic: 6000, hire: '2020-01-01', active: true });
   runProvision('2021-01');
   addPayItem({ emp: 'E1', period: '2026-07', kind: 'earn', type: 'bonus', amount: 5 });
   const contract = {
@@ -228,6 +234,8 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['recover an advance by payroll and in cash', () => pay('2026-06'), repay('E1', 900), 'Repayments of Salem exceed what is left of the advances by 900.00'],
   ['repay an advance and cancel its payment', repay('E2', 300), () => cancelVoucher(S.vouchers.find(({ loan, amount }) => loan && amount === 300)?.id ?? ''), 'Repayments of Omar exceed what is left of the advances by 300.00'],
   ['settle the VAT of different quarters', quarter(1), quarter(2), 'VAT was settled on another device at the same moment. See the returns and settle what is left'],
+  ['raise a salary and settle', () => { person('E5').basic = 9000; }, settle('E5'), "The employee's salary or hire date was changed at the same moment. Delete the draft of the settlement and prepare it again"],
+  ['settle and correct the hire date', settle('E6'), () => { person('E6').hire = '2020-02-01'; }, undefined],
   ['settle two employees from one provision', settle('E3'), settle('E4'), 'The end-of-service provision was used or cancelled at the same time. Post the final settlement again'],
   ['record the same revenue of a project', adjustProject, adjustProject, 'This entry has already been made'],
   ['import the open invoices of a supplier and its balance', importFile('openinv', OLD_INVOICES), importFile('openinv', 'type,party,date,amount\nsupplier,S-900,2026-06-01,210'), BROUGHT],

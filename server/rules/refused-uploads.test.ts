@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createPrepaid, postPrepaids } from '../../src/extensions/prepaid/prepaid.ts';
 import { rcrRun, saveRecurring } from '../../src/extensions/recurring/recurring.ts';
 import { addZakatItem, postZakat } from '../../src/extensions/zakat/zakat.ts';
+import { eosb } from '../../src/hr/end-of-service/end-of-service.rules.ts';
 import { settlementLines } from '../../src/hr/end-of-service/end-of-service-entry.rules.ts';
 import { recordLeave } from '../../src/hr/leave/leaves.ts';
 import { newLoan, payOutLoan, payoutOf } from '../../src/hr/pay/advances.ts';
@@ -299,10 +300,12 @@ function adjustValue(value: number, adjAcc: string, item = 'FRAME'): void {
 const redate = (to: string) => Object.assign(S.entries.at(-1) as JournalEntry, { date: to });
 /** Settles an employee who repays an advance without paying anything. */
 function settleForNothing(): void {
-  const { id: emp } = S.employees[1] as Employee;
+  const person = S.employees[1] as Employee;
+  const { id: emp } = person;
+  const { years, wage } = eosb(S, person, date, 'resign');
   const figures = {
-    years: 0,
-    wage: 0,
+    years,
+    wage,
     eos: 0,
     leaveDays: 0,
     leaveAmt: 0,

@@ -1,11 +1,13 @@
+import { eosb } from '../../src/hr/end-of-service/end-of-service.rules.ts';
+import type { FinalSettlement } from '../../src/hr/records.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
-import { joined } from '../../src/ledger/books.ts';
+import { type Books, joined } from '../../src/ledger/books.ts';
 import { isTransfer, onTaxAccounts } from '../../src/ledger/posting/vat-entry.ts';
-import type { VatSettlement } from '../../src/ledger/records.ts';
+import type { CompanyData, VatSettlement } from '../../src/ledger/records.ts';
 import { onAccountBy } from '../../src/ledger/rules/period-rules.ts';
 import { type Check, isBetween } from './check.ts';
 
-/** VAT settlements. */
+/** Settlements of VAT, and those of employees who leave. */
 
 /** A settlement clears what is on the tax accounts at the end of its period. */
 export const checkSettlement: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
@@ -26,5 +28,26 @@ export const checkSettlement: Check = ({ list, before, after }, { booksBefore, b
     fail(
       'رُحّلت ضريبة على هذه الفترة في الوقت نفسه. سوِّها من جديد',
       'VAT of this period was posted at the same moment. Settle it again',
+    );
+};
+
+/** Whether the settlement has the employee's service and one of the wages that the award may be based on. */
+function isByRecord({ emp, date, reason, years, wage }: FinalSettlement, books: Books): boolean {
+  const employee = books.find('employees', emp);
+  if (!employee) return false;
+  return (['full', 'basic'] as const).some((eosWage) => {
+    const award = eosb({ settings: books.settings, hrSet: { eosWage } } as CompanyData, employee, date, reason);
+    return award.years === years && award.wage === wage;
+  });
+}
+
+/** Somebody else may have changed the salary or the hire date when a final settlement is posted. */
+export const checkLeaver: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  if (list !== 'settlements' || before?.['status'] === 'posted' || after?.['status'] !== 'posted') return;
+  const settlement = after as unknown as FinalSettlement;
+  if (![booksBefore, booksAfter].some((books) => isByRecord(settlement, books)))
+    fail(
+      'تغير راتب الموظف أو تاريخ مباشرته في الوقت نفسه. احذف مسودة المخالصة وأعد إعدادها',
+      "The employee's salary or hire date was changed at the same moment. Delete the draft of the settlement and prepare it again",
     );
 };

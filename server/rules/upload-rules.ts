@@ -16,7 +16,7 @@ import { checkId, checkNumber } from './number-checks.ts';
 import { checkCents, checkDifference, checkDocument, checkDue, checkPosting, checkProgress } from './posting-checks.ts';
 import { rightsOf, uncovered, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
-import { checkSettlement } from './settlement-checks.ts';
+import { checkLeaver, checkSettlement } from './settlement-checks.ts';
 import {
   checkBilled,
   checkCategory,
@@ -55,6 +55,7 @@ const CHECKS: readonly Check[] = [
   checkAssetCategory,
   checkDepreciation,
   checkSettlement,
+  checkLeaver,
   checkConversion,
   checkCounted,
   checkMembership,

@@ -12,7 +12,7 @@ import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { payrollOwed } from '../../ledger/payroll/payroll-run.ts';
 import { originOf } from '../../ledger/posting/document-entries.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
-import type { PayLine } from '../../ledger/records.ts';
+import type { Employee, PayLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { MASTER } from '../../shell/master-data/master.ts';
@@ -227,6 +227,17 @@ describe('a final settlement', () => {
     payMonth('2026-07');
     expect(refusal(() => postSettlement(draft.id))).toMatch('advances have changed');
     expect(refusal(() => saveSettlement(resignation))).toBe('This employee already has a settlement');
+  });
+
+  test.each<[string, Partial<Employee>, refused: boolean]>([
+    ['salary', { basic: 7000 }, true],
+    ['allowances', { transport: 500 }, true],
+    ['hire date', { hire: '2021-01-02' }, true],
+    ['phone number', { phone: '0500000001' }, false],
+  ])('is refused when the %s has changed since it was prepared, if that matters', (_, change, refused) => {
+    const draft = saveSettlement({ ...resignation, date: '2026-07-31' });
+    Object.assign(person(), change);
+    expect(refusal(() => postSettlement(draft.id))).toMatch(refused ? 'salary or length of service has changed' : 'not refused');
   });
 });
 

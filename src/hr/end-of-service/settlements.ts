@@ -70,12 +70,13 @@ export const saveSettlement = operation('saveSettlement', (input: SettlementInpu
 export const heldBeyond = ({ accs }: Readonly<Employee>, recovered: number): number =>
   r2(bal(accs?.adv ?? '') + bal(accs?.cust ?? '') - recovered);
 
-/** Whether leave was taken or cancelled since the draft was saved. */
-const leaveChanged = (draft: Readonly<FinalSettlement>, person: Employee): boolean =>
-  settlementFigures(S, person, draft).leaveDays !== draft.leaveDays;
-
 const advancesChanged = ({ emp, loans }: Readonly<FinalSettlement>): boolean =>
   JSON.stringify(advancesOwed(S, emp)) !== JSON.stringify(loans.map(({ id, amt }) => ({ id, amt })));
+
+/** Whether the salary or the hire date gives other amounts by now. Leave that was taken or cancelled changes its own. */
+const payChanged = (draft: Readonly<FinalSettlement>, now: ReturnType<typeof settlementFigures>): boolean =>
+  (['years', 'wage', 'salAmt'] as const).some((part) => now[part] !== draft[part]) ||
+  (now.leaveDays === draft.leaveDays && now.leaveAmt !== draft.leaveAmt);
 
 export const postSettlement = operation('postSettlement', (id: string): FinalSettlement => {
   const draft = settlement(id);
@@ -86,7 +87,13 @@ export const postSettlement = operation('postSettlement', (id: string): FinalSet
       'تغيرت سلف الموظف منذ حفظ المسودة. احذفها وأعد إعداد المخالصة',
       "The employee's advances have changed since the draft was saved. Delete it and prepare the settlement again",
     );
-  if (leaveChanged(draft, person))
+  const figures = settlementFigures(S, person, draft);
+  if (payChanged(draft, figures))
+    fail(
+      'تغير راتب الموظف أو مدة خدمته منذ حفظ المسودة. احذفها وأعد إعداد المخالصة',
+      "The employee's salary or length of service has changed since the draft was saved. Delete it and prepare the settlement again",
+    );
+  if (figures.leaveDays !== draft.leaveDays)
     fail(
       'تغير رصيد إجازات الموظف منذ حفظ المسودة. احذفها وأعد إعداد المخالصة',
       "The employee's leave balance has changed since the draft was saved. Delete it and prepare the settlement again",
