@@ -98,6 +98,7 @@ export const payrollRun = formOf<PayrollRun>()({
   je: maybe.text,
   items: z.array(text).nullish(),
   leaves: z.array(text).nullish(),
+  rates: maybe.text,
   known: z.record(text, number).nullish(),
   gosiInv: maybe.amount,
   wpsAt: maybe.moment,

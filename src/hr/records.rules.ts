@@ -81,6 +81,8 @@ declare module '../ledger/records.ts' {
     items?: string[];
     /** The leaves for which they deduct days. */
     leaves?: string[];
+    /** The insurance rates with which they were calculated, as text. */
+    rates?: string;
     /** How many pay items and unpaid leaves each employee had in the month when the run was posted. */
     known?: Record<string, number>;
   }

@@ -1,7 +1,9 @@
 import { monthEnd } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
-import { empActiveIn } from '../../ledger/payroll/payroll.ts';
+import { payTax } from '../../ledger/payroll/income-tax.ts';
+import { empActiveIn, insurance, payingProject } from '../../ledger/payroll/payroll.ts';
 import type { CompanyData, Employee, PayLine, PayrollRun } from '../../ledger/records.ts';
+import { wage } from '../basics.rules.ts';
 import { leavesWithoutPay } from '../leave/leave.rules.ts';
 import type { FinalSettlement, Leave, Loan, PayItem } from '../records.rules.ts';
 import { loansDue, loansLeft, payAdj } from './pay.rules.ts';
@@ -15,12 +17,13 @@ import { type UnpaidWork, unpaidWork } from './unpaid-work.rules.ts';
 
 type Run = Readonly<PayrollRun>;
 
-/** The pay items and the leaves without pay that a run with these lines takes in. */
-export function takenIn(d: CompanyData, { period, lines }: Run): Required<Pick<PayrollRun, 'items' | 'leaves'>> {
+/** The pay items, the leaves without pay and the insurance rates that a run with these lines takes in. */
+export function takenIn(d: CompanyData, { period, lines }: Run): Required<Pick<PayrollRun, 'items' | 'leaves' | 'rates'>> {
   const paid = new Set(lines.map(({ emp }) => emp));
   return {
     items: d.payItems.filter((item) => item.period === period && paid.has(item.emp)).map(({ id }) => id),
     leaves: [...paid].flatMap((id) => leavesWithoutPay(d, id, `${period}-01`, monthEnd(period)).map(({ leave }) => leave.id)),
+    rates: ratesOf(d),
   };
 }
 
@@ -36,7 +39,7 @@ export interface PayrollGaps extends UnpaidWork {
   deleted: number;
   /** Employees who are paid the whole month, though their employment now covers a part of it. */
   partMonth: string[];
-  /** Employees whose salary, attendance or leave has changed. */
+  /** Employees whose salary, insurance, tax, project, attendance or leave has changed. */
   changed: string[];
   /** Employees of the month who are not in the run. */
   missing: string[];
@@ -59,15 +62,26 @@ export const overdeducted = (d: CompanyData, run: Run): Loan | undefined => {
   return d.loans.find((loan) => deducted.some(({ id, amt }) => id === loan.id && (!loan.disb || amt > (left.get(loan.id) ?? 0))));
 };
 
+/** Insurance rates as text. New ones change the insurance of everybody, which is no correction of an earlier draft. */
+const ratesOf = ({ settings }: CompanyData): string => JSON.stringify(settings.gosi);
+
 /** What a payroll takes over from the employee's record, and from the month's attendance and leave. */
 const SALARY = ['basic', 'housing', 'transport', 'other'] as const;
 const MONTH = ['ot', 'proDed', 'absDed', 'lateDed', 'lvDed'] as const;
 
-/** Whether the line would pay something else for the same pay items today. */
-function hasChanged(d: CompanyData, line: PayLine, employee: Employee, period: string, today: string): boolean {
-  if (SALARY.some((part) => line[part] !== (employee[part] || 0))) return true;
-  const month = payAdj(d, employee, period, { att: true, leave: true, var: true, today });
-  return MONTH.some((part) => r2(month[part] - (line[part] ?? 0)) !== 0);
+/** A test whether a line of the run would pay something else for the same pay items today, or be charged otherwise. */
+function changedSince(d: CompanyData, { period, rates }: Run, today: string): (line: PayLine, employee: Employee) => boolean {
+  const hasSameRates = rates === ratesOf(d);
+  return (line, employee) => {
+    if (SALARY.some((part) => line[part] !== (employee[part] || 0))) return true;
+    const month = payAdj(d, employee, period, { att: true, leave: true, var: true, today });
+    if (MONTH.some((part) => r2(month[part] - (line[part] ?? 0)) !== 0)) return true;
+    const { gosiEe, gosiEr } = insurance(employee, wage(employee), period);
+    if (hasSameRates && (gosiEe !== line.gosiEe || gosiEr !== line.gosiEr)) return true;
+    const [itax, proj, cc] = [payTax(employee, line.gross, line.gosiEe), payingProject(employee), employee.cc || ''];
+    // Lines of earlier releases may lack some of these fields.
+    return (line.itax ?? itax) !== itax || (line.proj ?? proj) !== proj || (line.cc ?? cc) !== cc;
+  };
 }
 
 /** A leave that the run deducts, though it was cancelled since. */
@@ -79,6 +93,7 @@ export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGap
   const lineOf = new Map(lines.map((line) => [line.emp, line]));
   const present = new Set(d.payItems.map(({ id }) => id));
   const left = loansLeft(d);
+  const hasChanged = changedSince(d, run, today);
   // Nothing can be deducted from a line without pay.
   const due = lines.flatMap(({ emp, net, loans = [] }) =>
     net <= 0 ? [] : loansDue(d, emp, period, left).filter(({ id }) => !loans.some((loan) => loan.id === id)),
@@ -91,9 +106,7 @@ export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGap
     loans: d.loans.filter(({ id }) => due.some((loan) => loan.id === id)),
     deleted: (run.items ?? []).filter((id) => !present.has(id)).length,
     partMonth,
-    changed: idsOf(
-      (employee, line) => !!line && !partMonth.includes(employee.id) && hasChanged(d, line, employee, period, today),
-    ),
+    changed: idsOf((employee, line) => !!line && !partMonth.includes(employee.id) && hasChanged(line, employee)),
     missing: idsOf((employee, line) => !line && empActiveIn(employee, period)),
     settlements: paidTwice(d, run),
     ...unpaidWork(d, run, today),

@@ -1,11 +1,13 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
 import { GATE, S } from '../../kernel/state.ts';
 import { ensureEmpAccounts } from '../../ledger/chart.ts';
+import { ctyApply } from '../../ledger/countries.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
+import type { Employee, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { saveDay } from '../attendance/attendance.ts';
 import { cancelLeave, recordLeave } from '../leave/leaves.ts';
@@ -75,11 +77,54 @@ test('a draft names advances that were paid on the account of all employees, unt
   expect(undeductedText(run)).toMatch(/^Advances without instalments: Salem/);
 });
 
+describe('a draft compares insurance, tax and project with those of today', () => {
+  const prepare = (country: string, changes: Partial<Employee> = {}): PayrollRun => {
+    ctyApply(S, country);
+    Object.assign(S.employees[0] as Employee, changes);
+    return preparePayroll('2026-07');
+  };
+
+  test.each<[string, country: string, before: Partial<Employee>, after: Partial<Employee>]>([
+    ['nationality', 'SA', { nat: 'IN' }, { nat: 'SA' }],
+    ['registration with social insurance', 'SA', { nat: 'SA' }, { gosi: false }],
+    ['scheme of social insurance', 'SA', { nat: 'SA' }, { gosiNew: true }],
+    ['exemption from tax', 'EG', { nat: 'EG' }, { itaxOff: true }],
+    ['second tax exemption', 'JO', { nat: 'JO' }, { dependants: true }],
+    ['project', 'SA', { dept: 'project', proj: 'P1' }, { proj: 'P2' }],
+    ['cost centre', 'SA', {}, { cc: 'C1' }],
+  ])('%s', (_, country, before, after) => {
+    const run = prepare(country, before);
+    expect(gaps()).toBe('');
+    Object.assign(S.employees[0] as Employee, after);
+    expect(gaps()).toMatch(/^Salary, insurance, tax, project, attendance or leave has changed .*: Salem\.$/);
+    recalcPayroll(run.id);
+    expect(gaps()).toBe('');
+  });
+
+  test('new insurance rates, pay items and deductions are no such change', () => {
+    const { id, lines } = prepare('EG', { nat: 'EG' });
+    S.settings.gosi.saudiEe += 1;
+    setDeduction(id, 'e1', 0);
+    expect(gaps()).toBe('');
+    bonus(900);
+    expect(gaps()).toBe('The payroll leaves out: Bonus 900.00 (Salem).');
+    expect(lines[0]?.itax).toBeGreaterThan(0);
+  });
+
+  test('a draft of an earlier release has changed only in what it says', () => {
+    const run = prepare('SA', { nat: 'IN', cc: 'C1' });
+    delete run.rates;
+    for (const field of ['itax', 'proj', 'cc'] as const) delete (run.lines[0] as Partial<PayLine>)[field];
+    (S.employees[0] as Employee).nat = 'SA';
+    expect(gaps()).toBe('');
+  });
+});
+
 const unpaid = (from: string, to: string) => recordLeave({ emp: 'e1', type: 'unpaid', from, to, note: '' });
 
 test('a draft says what has changed in leave, attendance, salaries and staff, until it is calculated again', () => {
   const run = preparePayroll('2026-07');
-  const changed = 'Salary, attendance or leave has changed since the payroll was prepared: Salem.';
+  const changed = 'Salary, insurance, tax, project, attendance or leave has changed since the payroll was prepared: Salem.';
   const changes: [() => unknown, gross: number][] = [
     [() => unpaid('2026-07-01', '2026-07-03'), 5400],
     [() => saveDay('e1', '2026-07-06', { st: 'A', in: '', out: '', ot: 0, note: '' }), 5200],

@@ -124,8 +124,8 @@ export function gapsText(run: Readonly<PayrollRun> | undefined, canChange = true
     deleted && L('يشمل المسير بنوداً حُذفت بعد إعداده.', 'The payroll includes pay items that were deleted since.'),
     changed.length &&
       L(
-        `تغيّر الراتب أو الحضور أو الإجازات بعد إعداد المسير: ${listed(changed.map(empNm))}.`,
-        `Salary, attendance or leave has changed since the payroll was prepared: ${listed(changed.map(empNm))}.`,
+        `تغيّر الراتب أو التأمينات أو الضريبة أو المشروع أو الحضور أو الإجازات بعد إعداد المسير: ${listed(changed.map(empNm))}.`,
+        `Salary, insurance, tax, project, attendance or leave has changed since the payroll was prepared: ${listed(changed.map(empNm))}.`,
       ),
     ...partMonth.map((id) =>
       L(
