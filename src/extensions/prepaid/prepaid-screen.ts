@@ -76,7 +76,7 @@ function shortNote({ schedule, missing, cost, isMoving }: Uncovered): Html {
 }
 
 /** Names what locked months keep on the prepaid account, and the two ways to charge it. */
-function lockedNote({ schedule, amount, lockDate, left }: LockedOut): Html {
+function lockedNote({ schedule, amount, lockDate }: LockedOut): Html {
   const { no, ar } = schedule;
   const stop = ppPosted(schedule) ? L('أوقف الجدول', 'stop the schedule') : L('ألغِ الجدول', 'void the schedule');
   const sentences = [
@@ -86,8 +86,11 @@ function lockedNote({ schedule, amount, lockDate, left }: LockedOut): Html {
       `أعد تاريخ الإقفال في الإعدادات إلى ${ltr(lockDate)} ثم رحّلها،`,
       `Move the lock date in Settings back to ${lockDate} and post them,`,
     ),
-    html`${L(`أو ${stop} وأنشئ جدولاً جديداً بالمتبقي`, `or ${stop} and create a new one for the remaining`)} ${M(left)}`,
-    L('على الأشهر المفتوحة.', 'over the open months.'),
+    L(
+      `أو ${stop} وأنشئ جدولاً جديداً على الأشهر المفتوحة بالمتبقي`,
+      `or ${stop} and create a new one over the open months for the remaining`,
+    ),
+    html`${M(ppLeft(schedule))}${L('، بعد خصم ما أُطفئ منه يدوياً.', ', less what was charged by hand.')}`,
   ];
   return html`<p class="warn">${html.join(sentences, ' ')}</p>`;
 }

@@ -9,7 +9,7 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { install as accruals } from '../accruals.ts';
 import { instalments } from '../instalments.ts';
-import { type PrepaidSchedule, ppDone, ppDue } from './prepaid.rules.ts';
+import { type PrepaidSchedule, ppDone, ppDue, ppLeft } from './prepaid.rules.ts';
 import { createPrepaid, lockedOut, moveToPrepaid, type PrepaidInput, postPrepaids, stopPrepaid, uncovered } from './prepaid.ts';
 
 /** Whether the box "Accrual" of the journal editor is ticked; without an editor there is none. */
@@ -77,9 +77,10 @@ test.each([
   [
     'a new schedule over the open months',
     () => {
-      const [locked] = lockedOut();
-      stopPrepaid(locked?.schedule.id ?? '');
-      schedule({ amount: locked?.left ?? 0, start: '2026-07', months: 1 });
+      const [begun] = S.prepaids;
+      const amount = ppLeft(begun as PrepaidSchedule);
+      stopPrepaid(begun?.id ?? '');
+      schedule({ amount, start: '2026-07', months: 1 });
     },
   ],
 ])('what locked months keep on the account is charged after %s', (_way, free) => {
@@ -93,14 +94,6 @@ test.each([
   expect([bal('1105'), lockedOut()]).toMatchObject([333.33, [{ amount: 333.33, lockDate: '2026-05-31' }]]);
   free();
   expect([postPrepaids('2026-07').posted, bal('1105'), lockedOut(), uncovered()]).toEqual([1, 0, [], []]);
-});
-
-test('what was charged by hand in locked months is no part of a new schedule', () => {
-  pay(1000);
-  schedule();
-  post('2026-05-31', '5210', '1105', 333.33);
-  S.settings.lockDate = '2026-05-31';
-  expect(lockedOut()).toMatchObject([{ amount: 333.33, left: 666.67 }]);
 });
 
 test('a refusal ends the run and keeps what was posted; two people post an instalment once', () => {

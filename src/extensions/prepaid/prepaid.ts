@@ -186,22 +186,15 @@ export interface LockedOut {
   amount: number;
   /** A lock date before all of them. */
   lockDate: string;
-  /** What a new schedule would have to charge: without what was charged by hand. */
-  left: number;
 }
 
 /** The schedules with instalments in locked months that were never posted. They stay on the prepaid account. */
-export function lockedOut(): LockedOut[] {
-  const found = covers();
-  return S.prepaids.flatMap((schedule) => {
+export const lockedOut = (): LockedOut[] =>
+  S.prepaids.flatMap((schedule) => {
     const locked = ppDue([schedule], ymOf(S.settings.lockDate || '')).filter(({ ym }) => isLockedMonth(ym));
     const [first] = locked;
-    if (!first) return [];
-    const amount = sum(locked, (instalment) => instalment.amount);
-    const left = r2(found.get(schedule)?.held || ppLeft(schedule));
-    return { schedule, amount, lockDate: monthEnd(ymAdd(first.ym, -1)), left };
+    return first ? [{ schedule, amount: sum(locked, ({ amount }) => amount), lockDate: monthEnd(ymAdd(first.ym, -1)) }] : [];
   });
-}
 
 const postInstalment = ({ schedule, ym, amount }: Instalment): void =>
   atomic(() => {
