@@ -86,6 +86,12 @@ function variationEditor(id: string): void {
         ${fld(L('القيمة على العميل', 'Value to the client'), inp('pmv_amt', variation.amt, money), '', true)}
         ${fld(L('أثرها على التكلفة', 'Cost impact'), inp('pmv_cost', variation.cost, money))}
       </div>
+      <p class="hint">
+        ${L(
+          'عند تسوية الإيراد بتاريخ سابق، يُحتسب أمر التغيير المعتمد من تاريخه. إن اعتُمد بعد ذلك فأدخل تاريخ الاعتماد.',
+          'When revenue is adjusted for a past day, an approved variation counts from its date. If it was approved later, enter the day of approval.',
+        )}
+      </p>
     `,
     foot: editorFoot('pmvo', stored?.id),
   });
