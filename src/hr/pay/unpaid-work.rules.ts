@@ -92,8 +92,9 @@ export function unpaidWork(d: CompanyData, run: Readonly<PayrollRun>, today: str
       if (dates.length && !hasItem(emp, ({ type }) => type === 'ot')) work.overtime.push({ emp, dates });
       if (paidBefore.has(emp)) continue;
       const amount = sum(monthsMissed(earlier, employee), (month) => wage(employee) - payAdj(d, employee, month, {}).proDed);
-      // Whoever enters the amount as a pay item may round it.
-      if (amount > 0 && !hasItem(emp, (item) => Math.abs(item.amount - amount) < 1)) work.starters.push({ emp, amount });
+      // The amount may have been rounded, or calculated by other days than 30 a month.
+      const paysIt = (item: PayItem): boolean => item.type === 'other' || Math.abs(item.amount - amount) < 1;
+      if (amount > 0 && !hasItem(emp, paysIt)) work.starters.push({ emp, amount });
     } else if (active === false) {
       // Others who clock in, such as an owner, have not been on the payroll for long.
       const isRecent = paidBefore.has(emp) || hire >= period;

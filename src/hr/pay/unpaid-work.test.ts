@@ -74,6 +74,7 @@ describe('an ordinary month says nothing', () => {
     ['a leaver whose draft settlement pays the days', () => [settle(12), deactivate()]],
     ['an owner who clocks in without pay', () => [S.payrolls[0]?.lines.shift(), clocked('06', '08:00', '17:00'), deactivate()]],
     ['somebody who starts in this month', () => hired('Ali', { hire: '2026-07-12' })],
+    ['somebody whose first days an item pays', () => [hired('Ali', { hire: '2026-06-28' }), addItem('Ali', 'other', 290.32)]],
     ['somebody from before the first payroll', () => hired('Ali', { hire: '2019-02-01' })],
     ['somebody with a balance of leave', () => hired('Ali', { hire: '2026-06-01', leaveOpen: 9, leaveOpenDate: '2026-07-01' })],
   ])('%s', (_, happens) => {
@@ -135,7 +136,7 @@ test('the first draft with somebody who started after a payroll was posted names
   expect(GATE.msg).toMatch("the item won't be paid, as this month's payroll is already posted");
   expect(july()).toMatch("as that month's payroll was posted without them: Ali 300.00.");
 
-  addItem('Ali', 'other', 300);
+  addItem('Ali', 'bonus', 300);
   expect(recalculated('Ali')).toMatchObject({ add: 300, gross: 3300 });
   expect(july()).toBe('');
 
