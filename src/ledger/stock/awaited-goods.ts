@@ -469,7 +469,7 @@ function linkDeliveries(invoice: Stored<Sale>, deliveries: readonly Stored<Stock
     // One that others have charged, too, can't be put on it as a whole.
     const { no } = parts.findLast(hasNoPaper) ?? other;
     fail(
-      `تأخذ الفاتورة جزءاً من سند تسليم واحد فقط. أضف إليها كل بضاعة ${ltr(no)}، والمجاني منها بسعر 0، أو أصدر لها فاتورة مستقلة`,
+      `تأخذ الفاتورة جزءاً من سند تسليم واحد فقط. أضف إليها كل بضاعة ${ltr(no)}، والمجاني منها بسعر صفر، أو أصدر لها فاتورة مستقلة`,
       `An invoice can take a part of one delivery only. Put all goods of ${no} on it, free ones at price 0, or give them their own invoice`,
     );
   }
