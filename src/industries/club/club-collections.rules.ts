@@ -53,6 +53,23 @@ addUnique('recognition', { clubRecs: ({ nth }) => [String(nth)] }, () => ({
   en: 'Membership revenue was recognised on another device at the same time',
 }));
 
+/** The day of each run, as a number. */
+addSum('recognised through', { clubRecs: ({ nth, date }) => [[String(nth), Number(date.replaceAll('-', ''))]] });
+
+/** A run for an earlier month would take back what later days have earned. Earlier releases allowed it. */
+addBookRule('recognition order', {
+  changesOnly: true,
+  touches: { clubRecs: ({ nth }) => [String(nth)] },
+  check(nth, books) {
+    const [before, day] = [Number(nth) - 1, Number(nth)].map((run) => books.sum('recognised through', String(run)));
+    if (!day || !before || day >= before) return undefined;
+    return {
+      ar: 'أُثبت إيراد هذا الشهر من قبل، وما تغيّر بعد ذلك يدخل في القيد التالي',
+      en: 'The revenue of this month is already recognised; later changes go into the next entry',
+    };
+  },
+});
+
 /** Refuses a second visit within the same ten minutes, also when two desks check in one member at once. */
 addUnique('visit', { clubVisits: ({ member, at }) => [joined(member, at.slice(0, 'yyyy-mm-ddThh:m'.length))] }, () => ({
   ar: 'سُجّل دخول هذا العضو قبل دقائق',

@@ -4,7 +4,7 @@ import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
+import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { openBooks, sale } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
@@ -45,8 +45,16 @@ function recognised(): Map<string, number> {
 /** The last day that a run for the month covers, which is also the date of its entry. */
 const lastDay = (ym: string): string => (monthEnd(ym) < todayISO() ? monthEnd(ym) : todayISO());
 
-/** What a run for the month would post for each subscription: what is earned, less what earlier runs have recognised. */
+/** The last day that the latest run covers. */
+export const recognisedThrough = (): string => S.clubRecs.at(-1)?.date ?? '';
+
+/**
+ * What a run for the month would post for each subscription: what is earned, less what all earlier runs have recognised.
+ * Nothing once a run has covered the whole month: it would take back what belongs to later days. What has changed since
+ * goes into the next run.
+ */
 export function cRecPreview(ym: string): RecognisedShare[] {
+  if (recognisedThrough() >= monthEnd(ym)) return [];
   const day = lastDay(ym);
   const [deferred, before] = [deferredByInvoice(day), recognised()];
   return S.clubSubs
@@ -56,6 +64,13 @@ export function cRecPreview(ym: string): RecognisedShare[] {
       amt: r2(cEarned(subscription, day, deferred) - (before.get(subscription.id) ?? 0)),
     }))
     .filter(({ amt }) => amt !== 0);
+}
+
+/** The month before, when it has revenue but no run, and can still have one. A run for this month would include it. */
+export function monthLeftOut(ym: string): string | undefined {
+  const before = ymAdd(ymOf(lastDay(ym)), -1);
+  const canRun = ymOf(recognisedThrough()) < before && monthEnd(before) > S.settings.lockDate;
+  return canRun && cRecPreview(before).length ? before : undefined;
 }
 
 /** Recognises the revenue earned through the end of a month, or through today. */

@@ -1,12 +1,13 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
-import { counted, L } from '../../kernel/texts.ts';
+import { counted, L, ltr } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
-import { fyStartFor, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { fyStartFor, monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { sale } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
+import { fmt, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { D, kpis, M } from '../../shell/cells.ts';
+import { askWith } from '../../shell/dialog.ts';
 import { fld, inp } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, type ViewResult } from '../../shell/registries.ts';
@@ -15,18 +16,24 @@ import { tbl } from '../../shell/tables/tables.ts';
 import { cDefAcc, cRevAcc, cState, type Subscription } from './club.ts';
 import { cPill, memberName, planName, stateFilter } from './club-cells.ts';
 import { cEnd, latestStart } from './club-periods.rules.ts';
-import { cRecPreview, recogniseRevenue } from './club-recognition.ts';
+import { cRecPreview, monthLeftOut, recognisedThrough, recogniseRevenue } from './club-recognition.ts';
 
 /** The list of subscriptions, and the revenue that can be recognised. */
 
 function recognitionHint(ym: string, lines: ReturnType<typeof cRecPreview>): Html {
   const earlier = S.clubRecs.filter((run) => run.ym === ym);
   const total = html`<b>${M(sum(lines, ({ amt }) => amt))}</b>`;
+  const through = recognisedThrough();
+  const covered = L(
+    ` · أُثبت الإيراد حتى ${ltr(through)}، وما يتغيّر بعد ذلك يدخل في القيد التالي`,
+    ` · recognised through ${through}; later changes go into the next entry`,
+  );
   const posted = html` · ${L('رُحّل لهذا الشهر من قبل ', 'already posted for this month ')}${M(sum(earlier, ({ amount }) => amount))}`;
   return html`
     <span>
       ${L('المستحق الإثبات: ', 'To recognise: ')}${total} ${counted(lines.length, ['من اشتراك واحد', 'من اشتراكين', 'من # اشتراكات', 'من # اشتراكاً'], ['from 1 subscription', 'from # subscriptions'])}
       ${earlier.length > 0 && posted}
+      ${through >= monthEnd(ym) && covered}
     </span>
   `;
 }
@@ -53,6 +60,7 @@ function recognitionPanel(account: string): Html {
           html`<button class="btn primary" data-a="crecgo" data-ym="${ym}">${L('ترحيل القيد', 'Post entry')}</button>`
         }
       </div>
+      <div id="crask"></div>
       ${kpis([
         [L('رصيد الإيراد المقدم', 'Deferred balance'), M(bal(account))],
         [L('إيراد الاشتراكات هذه السنة', 'Membership revenue this year'), M(bal(cRevAcc(), { from: fyStartFor(todayISO()) }))],
@@ -101,9 +109,33 @@ export function subscriptionList(): ViewResult {
   };
 }
 
+/** Asks before a run includes the revenue of a month that has no run of its own. */
+function askForMonth(before: string, ym: string): void {
+  const [name, amount] = [monLabel(before, true), fmt(sum(cRecPreview(before), ({ amt }) => amt))];
+  askWith(
+    html`
+      <span>
+        ${L(
+          `لم يُثبت إيراد ${name} بعد. سيشمل هذا القيد أيضاً الإيراد المستحق حتى نهايته (${ltr(amount)}).`,
+          `No revenue has been recognised for ${name} yet. This entry would include what was earned by its end (${amount}).`,
+        )}
+      </span>
+      <button class="btn sm" data-a="filt" data-k="crym" data-v="${before}">${L(`${name} أولاً`, `${name} first`)}</button>
+      <button class="btn sm danger" data-a="crecgo" data-ym="${ym}" data-anyway>
+        ${L(`ترحيل الكل في ${monLabel(ym, true)}`, `Post all in ${monLabel(ym, true)}`)}
+      </button>
+    `,
+    'crask',
+  );
+}
+
+function post({ dataset }: HTMLElement): void {
+  const ym = dataset['ym'] ?? '';
+  const before = dataset['anyway'] === undefined && monthLeftOut(ym);
+  if (before) askForMonth(before, ym);
+  else finish(() => recogniseRevenue(ym), L('تم ترحيل قيد إثبات الإيراد', 'Revenue recognition posted'));
+}
+
 export function install(): void {
-  ACT.add('gl.post', {
-    crecgo: ({ dataset }) =>
-      finish(() => recogniseRevenue(dataset['ym'] ?? ''), L('تم ترحيل قيد إثبات الإيراد', 'Revenue recognition posted')),
-  });
+  ACT.add('gl.post', { crecgo: post });
 }

@@ -3,6 +3,7 @@ import { setClock } from '../../kernel/clock.ts';
 import { GATE, S, setCURU, type User } from '../../kernel/state.ts';
 import { ltr } from '../../kernel/texts.ts';
 import { bal, contactBal } from '../../ledger/balances/balances.ts';
+import { booksOf } from '../../ledger/books.ts';
 import { monthEnd, ymAdd } from '../../ledger/dates.ts';
 import { leftOf } from '../../ledger/documents/offsets.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
@@ -10,6 +11,7 @@ import { paymentsOf } from '../../ledger/documents/settled.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { contact, sale, voucher } from '../../ledger/lookups.ts';
 import type { Sale } from '../../ledger/records.ts';
+import { judge } from '../../ledger/rules/book-rules.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { approveRequest, rejectRequest } from '../../tenancy/approvals/approvals.ts';
@@ -20,7 +22,8 @@ import { install } from './club-invoices.ts';
 import { type EnteredMember, nextMemberNo, saveMember } from './club-members.ts';
 import { cBaseEnd, cEnd } from './club-periods.rules.ts';
 import { savePlan } from './club-plans.ts';
-import { cRecPreview, recogniseRevenue } from './club-recognition.ts';
+import { cRecPreview, monthLeftOut, recogniseRevenue } from './club-recognition.ts';
+import type { ClubRecognition } from './club-records.rules.ts';
 import {
   cancelSubscription,
   freezeSubscription,
@@ -207,10 +210,32 @@ describe('recognised revenue', () => {
     expect([recognise('2025-08-01', '2025-07'), deferred()]).toEqual([225, 0]);
   });
 
-  test('follows the runs in any order', () => {
+  test('of a month that a run has covered stays as it is: later changes go into the next run', () => {
     sell('3M');
-    expect([recognise('2025-08-10', '2025-07'), recognise('2025-08-10', '2025-06')]).toEqual([610, -310]);
-    expect([recognise('2025-09-01', '2025-08'), deferred()]).toEqual([620, 0]);
+    expect([recognise('2025-07-30'), cRecPreview('2025-06')]).toEqual([600, []]);
+    onDay('2025-07-31');
+    // It began before, and is over by now.
+    sell('1M', { start: '2025-06-21' });
+    expect([cRecPreview('2025-06'), recognise('2025-08-05', '2025-07')]).toEqual([[], 310]);
+    onDay('2025-08-06');
+    sell('1M', { start: '2025-07-02' });
+    expect([cRecPreview('2025-07'), recognise('2025-09-01', '2025-08'), deferred()]).toEqual([[], 610, 0]);
+    // Pages of an earlier release still offer such a run.
+    const after = { ...(S.clubRecs[2] as ClubRecognition), id: 'earlier', nth: 4, date: '2025-07-31' };
+    expect(judge(booksOf(S), [{ list: 'clubRecs', after }]).map(({ rule }) => rule)).toContain('recognition order');
+  });
+
+  test.each<[string, run: string, lockDate: string, leftOut: string | undefined]>([
+    ['no run', '', '', '2025-07'],
+    ['an earlier run', '2025-06-30', '', '2025-07'],
+    ['a run that left a day', '2025-07-30', '', undefined],
+    ['no run, and is locked', '', '2025-07-31', undefined],
+  ])('is asked for when the month before has %s', (_, run, lockDate, leftOut) => {
+    sell('3M');
+    if (run) recognise(run);
+    S.settings.lockDate = lockDate;
+    onDay('2025-08-31');
+    expect([monthLeftOut('2025-08'), monthLeftOut('2025-06')]).toEqual([leftOut, undefined]);
   });
 
   test.each<[string, refunds: [date: string, net: number][], earned: number[]]>([
