@@ -26,11 +26,15 @@ test('contracts are switched on, and their invoices issued when they fall due', 
   await button(page, 'Save contract').click();
   await expect(dialog).toContainText('No invoices yet');
 
+  // Nothing changes until the question is answered.
+  await button(page, 'End contract').click();
+  await expect(dialog).toContainText(/Never bill .* \(1,150\.00\)\?/);
   await button(page, 'Issue what is due').click();
   await expect(page.getByText('Issued 1 invoice')).toBeVisible();
   await page.getByRole('row', { name: /HVAC maintenance/ }).click();
   await expect(dialog.getByRole('row', { name: /INV-00001/ })).toContainText('1,150.00');
-  await page.keyboard.press('Escape');
+  await button(page, 'End contract').click();
+  await expect(dialog).toBeHidden();
 
   await page.goto('/local.html#setup');
   await contracts.getByRole('button', { name: 'Hide' }).click();

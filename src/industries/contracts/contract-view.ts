@@ -9,7 +9,7 @@ import { halfUnit } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { D, docNo, fact, M, pill, Q, unitPrice } from '../../shell/cells.ts';
-import { closeButton, openModal } from '../../shell/dialog.ts';
+import { askPlace, closeButton, openModal } from '../../shell/dialog.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { contractState, contractTerm, nextInvoice } from './contract-list.ts';
 import { CYC, conTotal, isDue, type ServiceContract } from './contracts.rules.ts';
@@ -98,6 +98,7 @@ export function viewContract(id: string): void {
       ${facts(contract)}
       ${lines(contract)}
       ${invoices(contract)}
+      ${askPlace}
     `,
     foot: buttons(contract),
   });

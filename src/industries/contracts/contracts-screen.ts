@@ -12,6 +12,7 @@ import { contractsView } from './contract-list.ts';
 import { viewContract } from './contract-view.ts';
 import type { ServiceContract } from './contracts.rules.ts';
 import { type Billed, conBillDue, conDue, conRec, saveContract, setStatus } from './contracts.ts';
+import { asksAboutUnbilled } from './unbilled-question.ts';
 
 /** The screens of service contracts with their actions. */
 
@@ -63,6 +64,13 @@ function save(id: string): void {
   if (done) viewContract(saved);
 }
 
+/** Pauses, resumes or ends a contract. Asks first when something would stay unbilled. */
+function changeStatus(button: HTMLElement): void {
+  const [contract, status] = [conRec(idOf(button)), button.dataset['v'] as ServiceContract['status']];
+  if (contract && button.dataset['anyway'] === undefined && asksAboutUnbilled(contract, status)) return;
+  finish(() => setStatus(idOf(button), status));
+}
+
 export function install(): void {
   addContractLines();
   VIEWS.add({ contracts: contractsView });
@@ -76,6 +84,6 @@ export function install(): void {
     consave: (button) => save(idOf(button)),
     conbill: (button) => billOne(idOf(button)),
     conbillall: billAll,
-    conpause: (button) => finish(() => setStatus(idOf(button), button.dataset['v'] as ServiceContract['status'])),
+    conpause: changeStatus,
   });
 }

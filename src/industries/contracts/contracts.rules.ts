@@ -167,6 +167,21 @@ export function isDue(contract: Contract, date: string): boolean {
   return contract.status === 'active' && !!billing && billing.date <= date;
 }
 
+/**
+ * What a contract still has to bill for periods that have begun by a day, invoice by invoice as the billing run makes them.
+ * In arrears, the last one may be for the current period and fall due later.
+ */
+export function unbilledOn(day: string, contract: Contract): Billing[] {
+  const unbilled: Billing[] = [];
+  if (contract.status !== 'active' || !conTotal(contract)) return unbilled;
+  for (let left = contract; ; ) {
+    const billing = nextBilling(left);
+    if (!billing || (billing.date > day && billing.from >= day)) return unbilled;
+    unbilled.push(billing);
+    left = { ...left, ...afterBilling(left, billing) };
+  }
+}
+
 export type ContractState = ServiceContract['status'] | 'upcoming';
 
 /** The state on a date. A contract whose term is over stays active until all of it is billed. */

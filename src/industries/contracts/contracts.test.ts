@@ -6,7 +6,7 @@ import { deleteSale } from '../../ledger/documents/sales.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
-import { monthlyRevenue, nextBilling, type ServiceContract } from './contracts.rules.ts';
+import { monthlyRevenue, nextBilling, type ServiceContract, unbilledOn } from './contracts.rules.ts';
 import { type ContractInput, conBillDue, conDue, conState, saveContract, setStatus } from './contracts.ts';
 import { install } from './contracts-menu.ts';
 
@@ -167,6 +167,36 @@ test('after a pause no missed period is billed, and no day twice', () => {
   expect(bill(arrears, '2025-05-10')).toEqual(['2025-05-10: 2025-04-11 → 2025-05-10']);
   setStatus(arrears.id, 'ended');
   expect(refusal(() => setStatus(arrears.id, 'active'))).toBe('This contract has ended');
+});
+
+test.each<[string, Partial<ContractInput>, billedOn: string, unbilled: string[]]>([
+  ['monthly in advance', {}, '2025-02-01', ['2025-03-01: 2025-03-01 → 2025-03-31']],
+  ['monthly in advance, billed', {}, '2025-03-01', []],
+  [
+    'monthly in arrears, with a month that is not due yet',
+    { advance: false },
+    '2025-01-31',
+    ['2025-02-28: 2025-02-01 → 2025-02-28', '2025-03-31: 2025-03-01 → 2025-03-31'],
+  ],
+  ['in arrears, to this day', { advance: false, end: '2025-03-30' }, '2025-02-28', ['2025-03-30: 2025-03-01 → 2025-03-30']],
+  ['in arrears, from this day', { advance: false, start: '2025-03-30' }, '2025-01-01', []],
+  ['quarterly in arrears', { cycle: 'q', advance: false }, '2025-01-01', ['2025-03-31: 2025-01-01 → 2025-03-31']],
+  ['yearly in advance', { cycle: 'y' }, '2025-01-01', []],
+  ['that begins later', { start: '2025-04-01' }, '2025-01-01', []],
+  ['for nothing', { lines: [{ desc: 'Free', qty: 1, price: 0, tax: 'S', acc: '4101' }] }, '2024-12-31', []],
+])('what is left to bill on 30 March of a contract: %s', (_, input, billedOn, unbilled) => {
+  const billed = contract(input);
+  bill(billed, billedOn);
+  expect(unbilledOn('2025-03-30', billed).map(({ date, from, to }) => `${date}: ${from} → ${to}`)).toEqual(unbilled);
+  // The billing run makes the same invoices.
+  if (unbilled.length) expect(bill(billed, '2025-03-31')).toEqual(unbilled);
+});
+
+test('a month whose draft was deleted is left to bill', () => {
+  const billed = contract({ auto: false });
+  bill(billed, '2025-03-30');
+  deleteSale(S.sales[0]?.id ?? '');
+  expect(unbilledOn('2025-03-30', billed)).toMatchObject([{ from: '2025-01-01', to: '2025-01-31' }]);
 });
 
 test('changed terms count from the day after the last one billed', () => {
