@@ -237,7 +237,7 @@ describe('a final settlement', () => {
   ])('is refused when the %s has changed since it was prepared, if that matters', (_, change, refused) => {
     const draft = saveSettlement({ ...resignation, date: '2026-07-31' });
     Object.assign(person(), change);
-    expect(refusal(() => postSettlement(draft.id))).toMatch(refused ? 'salary or length of service has changed' : 'not refused');
+    expect(refusal(() => postSettlement(draft.id))).toMatch(refused ? 'salary, the hire date or something else' : 'not refused');
   });
 });
 

@@ -73,9 +73,9 @@ export const heldBeyond = ({ accs }: Readonly<Employee>, recovered: number): num
 const advancesChanged = ({ emp, loans }: Readonly<FinalSettlement>): boolean =>
   JSON.stringify(advancesOwed(S, emp)) !== JSON.stringify(loans.map(({ id, amt }) => ({ id, amt })));
 
-/** Whether the salary or the hire date gives other amounts by now. Leave that was taken or cancelled changes its own. */
+/** Whether the award and the pay come to something else by now. Leave that was taken or cancelled changes its own amount. */
 const payChanged = (draft: Readonly<FinalSettlement>, now: ReturnType<typeof settlementFigures>): boolean =>
-  (['years', 'wage', 'salAmt'] as const).some((part) => now[part] !== draft[part]) ||
+  (['years', 'wage', 'eos', 'salAmt'] as const).some((part) => now[part] !== draft[part]) ||
   (now.leaveDays === draft.leaveDays && now.leaveAmt !== draft.leaveAmt);
 
 export const postSettlement = operation('postSettlement', (id: string): FinalSettlement => {
@@ -90,8 +90,8 @@ export const postSettlement = operation('postSettlement', (id: string): FinalSet
   const figures = settlementFigures(S, person, draft);
   if (payChanged(draft, figures))
     fail(
-      'تغير راتب الموظف أو مدة خدمته منذ حفظ المسودة. احذفها وأعد إعداد المخالصة',
-      "The employee's salary or length of service has changed since the draft was saved. Delete it and prepare the settlement again",
+      'تغير الراتب أو تاريخ المباشرة أو غيرهما مما حُسبت عليه المخالصة منذ حفظ المسودة. احذفها وأعد إعداد المخالصة',
+      'The salary, the hire date or something else behind this settlement has changed since the draft was saved. Delete it and prepare the settlement again',
     );
   if (figures.leaveDays !== draft.leaveDays)
     fail(
