@@ -21,6 +21,12 @@ export interface SlotBalance {
 
 type Slots = Map<string, SlotBalance>;
 
+/** Moves without those of cancelled documents, which may have had a wrong expiry date. They don't change what is there. */
+function standing(moves: readonly Readonly<StockMove>[]): readonly Readonly<StockMove>[] {
+  const cancelled = new Set(moves.flatMap(({ doc }) => (isReversal(doc) ? documentOf(doc) : [])));
+  return cancelled.size ? moves.filter(({ doc }) => !cancelled.has(documentOf(doc))) : moves;
+}
+
 /** Goods that come into an empty place bring their own expiry date. Others take that of the goods that are there. */
 function addToSlot(slots: Slots, { wh, bin = '', lot = '', exp = '', qty }: Readonly<StockMove>): void {
   const key = joined(wh, bin, lot);
@@ -36,14 +42,14 @@ function addToSlot(slots: Slots, { wh, bin = '', lot = '', exp = '', qty }: Read
 /** The balances of an item in one warehouse or in all. */
 export function slotBal(itemId: string, whId?: string): SlotBalance[] {
   const slots: Slots = new Map();
-  for (const move of movesOf(itemId)) if (!whId || move.wh === whId) addToSlot(slots, move);
+  for (const move of standing(movesOf(itemId))) if (!whId || move.wh === whId) addToSlot(slots, move);
   return [...slots.values()];
 }
 
 /** The balances of all items in one warehouse or in all, in one pass over the moves. */
 export function slotMap(whId?: string): Map<string, SlotBalance[]> {
   const items = new Map<string, Slots>();
-  for (const move of S.moves) {
+  for (const move of standing(S.moves)) {
     if (whId && move.wh !== whId) continue;
     let slots = items.get(move.item);
     if (!slots) {
@@ -94,12 +100,10 @@ export const snWhere = (sn: string, itemId?: string): SerialLocation | undefined
 export const serialsAt = (itemId?: string, whId?: string): SerialLocation[] =>
   locate(itemId, ({ wh, sns }) => (!whId || wh === whId ? sns : undefined));
 
-/** The expiry date of a lot, as if all of it lay in one place. A cancelled receipt may have had a wrong one. */
+/** The expiry date of a lot, as if all of it lay in one place. */
 export function lotExp(itemId: string, lot: string): string {
-  const moves = movesOf(itemId).filter((move) => move.lot === lot);
-  const cancelled = new Set(moves.flatMap(({ doc }) => (isReversal(doc) ? documentOf(doc) : [])));
   const slots: Slots = new Map();
-  for (const move of moves) if (!cancelled.has(documentOf(move.doc))) addToSlot(slots, { ...move, wh: '', bin: '' });
+  for (const move of standing(movesOf(itemId))) if (move.lot === lot) addToSlot(slots, { ...move, wh: '', bin: '' });
   return [...slots.values()][0]?.exp ?? '';
 }
 
@@ -133,7 +137,7 @@ export interface BinContent {
 /** The contents of a warehouse by bin, in one pass over the moves. */
 export function binMap(whId: string): Map<string, BinContent[]> {
   const bins = new Map<string, Map<string, BinContent>>();
-  for (const { item, wh, bin, lot = '', exp, qty } of S.moves) {
+  for (const { item, wh, bin, lot = '', exp, qty } of standing(S.moves)) {
     if (wh !== whId || !bin) continue;
     const contents = bins.get(bin) ?? new Map<string, BinContent>();
     bins.set(bin, contents);

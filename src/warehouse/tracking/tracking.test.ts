@@ -83,6 +83,15 @@ describe('lots', () => {
     expect([lotExp('PIPE', 'L1'), ...slotBal('PIPE').map((slot) => slot.exp)]).toEqual([expected, expected]);
   });
 
+  test('a wrong expiry date is gone, too, when the receipt is entered again before the wrong one is cancelled', () => {
+    const wrong = receive({ ...PIPE, qty: 10, lot: 'L1', exp: '2026-12-31', bin: 'A-2' });
+    deliver({ ...PIPE, qty: 3 });
+    receive({ ...PIPE, qty: 10, lot: 'L1', exp: '2026-03-10', bin: 'A-2' });
+    cancelStockDoc(wrong.id);
+    expect(slotBal('PIPE')).toMatchObject([{ qty: 7, exp: '2026-03-10' }]);
+    expect(refusal(() => deliver(PIPE))).toMatch('7 expired units');
+  });
+
   test.each([
     ['dn', '2026-04-30', { qty: 9 }, ['4 L1 A-10', '3 L2 A-2', '2 L3']],
     ['dn', '2026-05-01', { qty: 1 }, ['1 L1 A-10']],
@@ -135,7 +144,7 @@ describe('lots', () => {
     expect(refusal(() => cancelStockDoc(first.id))).toMatch('Insufficient stock of lot L1 of Pipe in Main warehouse: short by 1');
     cancelStockDoc(delivery.id);
     cancelStockDoc(first.id);
-    expect(slotBal('PIPE').map(({ lot, qty }) => `${lot} ${qty}`)).toEqual(['L1 0', 'L2 5']);
+    expect(slotBal('PIPE').map(({ lot, qty }) => `${lot} ${qty}`)).toEqual(['L2 5']);
   });
 });
 
