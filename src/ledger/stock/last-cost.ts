@@ -1,12 +1,12 @@
 import { bill, stockDoc } from '../lookups.ts';
-import { r4, SAME_QTY, sum, sumQty } from '../money.ts';
+import { r4, sum, sumQty } from '../money.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { goodsOf } from './awaited-goods.ts';
 import { movesOf } from './stock.ts';
 
 /**
- * What was paid for each unit of an item that came in with a document: by its bill, or else as it was received. A bill with another
- * quantity than its receipts may charge cartons.
+ * What was paid for each unit of an item that came in with a document: by its bill, or else as it was received. Bill and receipts may
+ * differ by what was weighed, broken or free. With half or twice the quantity, one of them may count cartons.
  */
 function paidWith(document: string, id: string): number {
   const receipt = stockDoc(document);
@@ -15,8 +15,8 @@ function paidWith(document: string, id: string): number {
   const owner = bill(receipt.billed);
   const billed = owner?.lines.filter(ofItem) ?? [];
   const received = owner ? goodsOf(owner.id).flatMap(({ lines }) => lines.filter(ofItem)) : [];
-  if (billed.length && Math.abs(sumQty(billed) - sumQty(received)) <= SAME_QTY)
-    return r4(sum(billed, (line) => lineCalc(line).net) / sumQty(billed));
+  const [charged, came] = [sumQty(billed), sumQty(received)];
+  if (charged > came / 2 && charged < came * 2) return r4(sum(billed, (line) => lineCalc(line).net) / charged);
   return receipt.lines.findLast(ofItem)?.cost ?? 0;
 }
 

@@ -100,6 +100,10 @@ test('goods that came in at no cost are not missing when their bill comes', () =
 test('the price of a carton on a bill is not that of a piece', () => {
   bill(line('PIPE', 5, 20), line('BOLT', 10, 3));
   expect(['PIPE', 'BOLT'].map(lastCost)).toEqual([2, 3]);
+  voidBill(S.bills[0]?.id ?? '');
+  // Some were broken, and others were free.
+  bill(line('PIPE', 48, 3), line('BOLT', 9, 4));
+  expect(['PIPE', 'BOLT'].map(lastCost)).toEqual([3, 4]);
 });
 
 test('without the right to post stock, the difference waits, also that of a bill that is cancelled', () => {
