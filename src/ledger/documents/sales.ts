@@ -17,7 +17,7 @@ import { cancelDate, checkDate, postEntry } from '../posting/posting.ts';
 import { saleLines } from '../posting/sale-entry.ts';
 import { isOfOther } from '../posting/same-party.ts';
 import type { Sale, SaleLine } from '../records.ts';
-import { chargedStockDocs, goodsOf, linkLoaded } from '../stock/awaited-goods.ts';
+import { byDelivery, chargedStockDocs, goodsOf, linkLoaded } from '../stock/awaited-goods.ts';
 import { tax } from '../taxes.ts';
 import { linesLeft, toTheCent } from './credited-lines.ts';
 import { offsetsOf, openState, paidFor, paymentsOf } from './settled.ts';
@@ -42,7 +42,7 @@ export const saveSale = operation('saveSale', (input: SaleInput): Sale => {
   const credited = sale(input.orig);
   if (input.kind === 'cn' && !(credited?.kind === 'inv' && credited.status === 'issued'))
     fail('الفاتورة الأصلية غير صالحة', 'The original invoice is not valid');
-  if (input.kind === 'cn') lines = creditLines(credited, lines);
+  lines = input.kind === 'cn' ? creditLines(credited, lines) : byDelivery(lines);
   if (input.id) {
     const draft = sale(input.id);
     if (draft?.pending)

@@ -5,7 +5,7 @@ import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
 import { acc, bill, sale, stockDoc } from '../lookups.ts';
 import { r2, sum, sumQty } from '../money.ts';
-import type { Account, Item, ItemCategory, StockDoc } from '../records.ts';
+import type { Account, Item, ItemCategory, SaleLine, StockDoc } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
@@ -339,23 +339,46 @@ describe('goods that are charged by the document into which they were loaded', (
     expectSound();
   });
 
-  test('an invoice takes a part of one delivery only, and names one that can be put on it in full', () => {
-    move('grn', 50);
+  describe('an invoice takes a part of one delivery only', () => {
+    const PART = 'An invoice can take a part of one delivery only.';
     const refused = (no: string): string =>
-      `An invoice can take a part of one delivery only. Put all goods of ${no} on it, free ones at price 0, or give them their own invoice`;
-    const from = [move('dn', 6), move('dn', 6)];
+      `${PART} Put all goods of ${no} on it, free ones at price 0, or give them their own invoice`;
     const goods = { item: 'PIPE', desc: 'Pipe', price: 30, tax: 'Z', acc: '' };
-    const charge = (...quantities: number[]): string =>
-      saveSale({ ct: 'cust', date, lines: quantities.map((qty, at) => ({ ...goods, qty, from: from[1 - at] })) }).id;
-    const short = charge(5, 5);
-    expect(refusal(() => issueSale(short))).toBe(refused('DN-00001'));
-    // Others can charge a part of it first.
-    issueSale(saveSale({ ct: 'cust', date, dn: from[0], lines: [{ ...goods, qty: 4 }] }).id);
-    const rest = charge(5, 2);
-    expect(refusal(() => issueSale(rest))).toBe(refused('DN-00002'));
-    issueSale(charge(6, 2));
-    expect(from.map(left)).toEqual([0, 0]);
-    expectSound();
+    let from: string[] = [];
+    const save = (...lines: Partial<SaleLine>[]): string =>
+      saveSale({ ct: 'cust', date, lines: lines.map((line) => ({ ...goods, qty: 1, ...line })) }).id;
+    const charge = (...quantities: number[]): string => save(...quantities.map((qty, at) => ({ qty, from: from[1 - at] })));
+    const chargePart = (dn: string | undefined, qty: number) =>
+      issueSale(saveSale({ ct: 'cust', date, dn, lines: [{ ...goods, qty }] }).id);
+
+    beforeEach(() => {
+      move('grn', 50);
+      from = [move('dn', 6), move('dn', 6)];
+    });
+
+    test('and names one that can be put on it in full', () => {
+      const short = charge(5, 5);
+      expect(refusal(() => issueSale(short))).toBe(refused('DN-00001'));
+      // Others can charge a part of it first.
+      chargePart(from[0], 4);
+      const rest = charge(5, 2);
+      expect(refusal(() => issueSale(rest))).toBe(refused('DN-00002'));
+      issueSale(charge(6, 2));
+      expect(from.map(left)).toEqual([0, 0]);
+      expectSound();
+    });
+
+    test('and what is typed completes the other', () => {
+      issueSale(save({ qty: 5, from: from[0] }, { qty: 5, from: from[1] }, { price: 0 }));
+      expect(from.map(left)).toEqual([1, 0]);
+      expectSound();
+    });
+
+    test('also when it has all that others have left', () => {
+      for (const dn of from) chargePart(dn, 4);
+      const rests = charge(2, 2);
+      expect(refusal(() => issueSale(rests))).toBe(`${PART} Give the goods of DN-00001 their own invoice`);
+    });
   });
 
   test.each<[what: string, lines: Loaded, price: number, billed: boolean[]]>([

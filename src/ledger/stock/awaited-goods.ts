@@ -450,6 +450,38 @@ export function chargedStockDocs(draft: Stored<Sale | Bill>): Stored<StockDoc>[]
   });
 }
 
+/** The lines of an invoice that were loaded from a delivery. */
+const linesFrom = ({ id }: Stored<StockDoc>, lines: readonly SaleLine[]): SaleLine[] => lines.filter(({ from }) => from === id);
+
+/**
+ * The lines of an invoice that was loaded from several deliveries. Goods that were typed beside these, such as free pieces, belong to
+ * the last one that lacks them.
+ */
+export function byDelivery(lines: readonly SaleLine[]): SaleLine[] {
+  const ids = new Set(lines.flatMap(({ from }) => from ?? []));
+  const deliveries = ids.size > 1 ? [...ids].flatMap((id) => stockDoc(id) ?? []) : [];
+  const assigned = [...lines];
+  for (const [at, line] of lines.entries()) {
+    const { item = '', qty, from } = line;
+    const lacks = (d: Stored<StockDoc>): number =>
+      (quantitiesOf(d.lines).get(item) ?? 0) - (quantitiesOf(linesFrom(d, assigned)).get(item) ?? 0);
+    const owner = item && !from && deliveries.findLast((d) => hasNoPaper(d) && qty <= lacks(d) + SAME_QTY);
+    if (owner) assigned[at] = { ...line, from: owner.id };
+  }
+  return assigned;
+}
+
+/** Refuses an invoice for parts of two deliveries. One that others have charged, too, can't be put on it as a whole. */
+function refuseParts(whole: Stored<StockDoc> | undefined, { no }: Stored<StockDoc>): never {
+  const [ar, en] = whole
+    ? [
+        `أضف إليها كل بضاعة ${ltr(whole.no)}، والمجاني منها بسعر صفر، أو أصدر لها فاتورة مستقلة`,
+        `Put all goods of ${whole.no} on it, free ones at price 0, or give them their own invoice`,
+      ]
+    : [`أصدر لبضاعة ${ltr(no)} فاتورة مستقلة`, `Give the goods of ${no} their own invoice`];
+  fail(`تأخذ الفاتورة جزءاً من سند تسليم واحد فقط. ${ar}`, `An invoice can take a part of one delivery only. ${en}`);
+}
+
 /**
  * Links an invoice to several deliveries from which it was loaded. Of one of them, it can leave a rest to other invoices. Refuses parts
  * of two: an invoice names only one such delivery, and the goods of the other would be invoiced and delivered again.
@@ -459,20 +491,12 @@ function linkDeliveries(invoice: Stored<Sale>, deliveries: readonly Stored<Stock
     isWithin(quantitiesOf(goods), quantitiesOf(lines));
   // Pieces may have moved from the line of one delivery to that of another.
   const hasRoom = isCharged(deliveries.flatMap(uninvoicedLines), invoice.lines);
-  const ownLines = ({ id }: Stored<StockDoc>): SaleLine[] => invoice.lines.filter(({ from }) => from === id);
-  const whole = deliveries.filter((d) => hasNoPaper(d) && (hasRoom || isCharged(d.lines, ownLines(d))));
+  const whole = deliveries.filter((d) => hasNoPaper(d) && (hasRoom || isCharged(d.lines, linesFrom(d, invoice.lines))));
   // When others have charged a part, more than they have left is refused.
   const isPart = (d: Stored<StockDoc>): boolean => (partialInvoices(d.id).length ? chargesPart : hasLeftFor)(invoice, d);
   const parts = deliveries.filter((d) => !whole.includes(d) && isPart(d));
   const [shared, other] = parts;
-  if (other) {
-    // One that others have charged, too, can't be put on it as a whole.
-    const { no } = parts.findLast(hasNoPaper) ?? other;
-    fail(
-      `تأخذ الفاتورة جزءاً من سند تسليم واحد فقط. أضف إليها كل بضاعة ${ltr(no)}، والمجاني منها بسعر صفر، أو أصدر لها فاتورة مستقلة`,
-      `An invoice can take a part of one delivery only. Put all goods of ${no} on it, free ones at price 0, or give them their own invoice`,
-    );
-  }
+  if (other) refuseParts(parts.findLast(hasNoPaper), other);
 
   for (const d of whole) keep(d).invoiced = invoice.id;
   if (shared) Object.assign(keep(invoice), { dn: shared.id, part: true });
