@@ -22,43 +22,36 @@ function billed(contract: Contract, billings: readonly Billing[]): string {
   return `${days} (${L(ltr(total), total)})`;
 }
 
-const neverBill = (contract: Contract, billings: readonly Billing[]): string =>
-  L(`عدم فوترة ${billed(contract, billings)} نهائياً؟`, `Never bill ${billed(contract, billings)}?`);
-
-const billFirst = (): string => L('لفوترتها أولاً اضغط «إصدار المستحق».', 'To bill it first, press "Issue what is due".');
-
-function beforeEnd(contract: Contract, today: string): string {
-  const unbilled = unbilledOn(today, contract);
-  if (!unbilled.length) return '';
-  const isDue = unbilled.every(({ date }) => date <= today);
-  const endFirst = L(
-    `لفوترتها أولاً عدّل نهاية العقد إلى ${ltr(today)} ثم اضغط «إصدار المستحق».`,
-    `To bill it first, change the end of the contract to ${today}, then press "Issue what is due".`,
-  );
-  return `${neverBill(contract, unbilled)} ${isDue ? billFirst() : endFirst}`;
-}
-
-function beforePause(contract: Contract, today: string): string {
-  // Periods whose draft was deleted are still billed after the pause.
-  const unbilled = unbilledOn(today, { ...contract, open: [] });
+/** What to ask before a contract ends or pauses; empty when nothing is left to bill. */
+function questionBefore(isEnd: boolean, contract: Contract): string {
+  const today = todayISO();
+  // Periods whose draft was deleted are still billed after a pause.
+  const unbilled = unbilledOn(today, isEnd ? contract : { ...contract, open: [] });
   const due = unbilled.filter(({ date }) => date <= today);
-  const running = unbilled.find(({ date }) => date > today);
-  const sentences = [
-    due.length > 0 && `${neverBill(contract, due)} ${billFirst()}`,
-    running &&
-      L(
-        `إذا بقي العقد موقوفاً في ${ltr(running.date)}، فلن تصدر فاتورة ${billed(contract, [running])}.`,
-        `If the contract is still paused on ${running.date}, the invoice for ${billed(contract, [running])} is skipped.`,
-      ),
-  ];
-  return sentences.filter(Boolean).join(' ');
+  const [running] = unbilled;
+  if (!running) return '';
+
+  if (!due.length && !isEnd)
+    return L(
+      `إذا بقي العقد موقوفاً بعد ${ltr(running.date)}، فلن تصدر فاتورة ${billed(contract, [running])}.`,
+      `If the contract is still paused after ${running.date}, the invoice for ${billed(contract, [running])} is skipped.`,
+    );
+  const left = billed(contract, isEnd ? unbilled : due);
+  const neverBill = L(`ترك ${left} دون فوترة نهائياً؟`, `Never bill ${left}?`);
+  const billFirst = due.length
+    ? L('لفوترة المستحق أولاً اضغط «إصدار المستحق».', 'To bill what is due first, press "Issue what is due".')
+    : L(
+        `لفوترتها كاملةً عدّل نهاية العقد إلى ${ltr(today)} ثم اضغط «إصدار المستحق».`,
+        `To bill it in full, change the end of the contract to ${today}, then press "Issue what is due".`,
+      );
+  return `${neverBill} ${billFirst}`;
 }
 
 /** Asks in the open dialog of the contract. Returns whether there is something to ask. */
 export function asksAboutUnbilled(contract: Contract, status: ServiceContract['status']): boolean {
   if (status === 'active') return false;
   const isEnd = status === 'ended';
-  const question = (isEnd ? beforeEnd : beforePause)(contract, todayISO());
+  const question = questionBefore(isEnd, contract);
   if (!question) return false;
   askWith(html`
     <span>${question}</span>
