@@ -1,4 +1,5 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
+import { html } from '../../kernel/html.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { GATE, S } from '../../kernel/state.ts';
@@ -113,11 +114,14 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
     keep(S.eosRuns).push(run);
     audit('post', 'eos provision', run.no);
     const released = listed(releasedAwards(last, run).map(({ emp, amt }) => `${nm(employee(emp))} ${ltr(fmt(amt))}`));
-    if (released)
+    if (released) {
       GATE.msg = L(
-        `تم ترحيل المخصص، وهو يعكس مكافآت موظفين أُوقفوا بلا مخالصة نهائية: ${released}. من يستحق مكافأته أعدّ مخالصته`,
-        `Provision posted. It releases the awards of employees who were deactivated without a final settlement: ${released}. If an award is still due, prepare the settlement`,
+        `تم ترحيل المخصص، وهو يعكس مكافآت موظفين أُوقفوا بلا مخالصة نهائية: ${released}. من يستحق مكافأته رحّل مخالصته`,
+        `Provision posted. It releases the awards of employees who were deactivated without a final settlement: ${released}. If an award is still due, post the settlement`,
       );
+      // With a button, the message stays long enough to be read.
+      GATE.button = html`<button class="btn sm" data-a="tab" data-k="eos" data-v="fs">${L('المخالصات النهائية', 'Final settlements')}</button>`;
+    }
     return run;
   });
 });
