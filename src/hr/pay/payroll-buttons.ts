@@ -31,10 +31,10 @@ const recalcButton = (id: string): Html =>
 
 /** What a draft leaves out. It stands on top of the draft's view, so that approvers see it as well. */
 function gapsPanel(run: PayrollRun): Html {
-  const gaps = gapsText(run);
+  const gaps = gapsText(run, true);
   const notes = [undatedText(run), undeductedText(run)].filter(Boolean);
   return html`
-    ${gaps && html`<p class="warn">${gaps}</p>`}
+    ${gaps && html`<p class="warn said">${gaps}</p>`}
     ${notes.map((note) => html`<p class="note">${note}</p>`)}
   `;
 }
@@ -48,7 +48,7 @@ async function presentGaps(id: string): Promise<string> {
 /** Asks before a run is posted that leaves something out. */
 function askForGaps(id: string, gaps: string): void {
   askWith(html`
-    <span>${gaps}</span>
+    <span class="said">${gaps}</span>
     ${recalcButton(id)}
     <button class="btn danger" data-a="prpost" data-id="${id}" data-anyway>${L('ترحيل على أي حال', 'Post anyway')}</button>
   `);

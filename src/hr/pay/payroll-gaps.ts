@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
-import { monLabel, todayISO } from '../../ledger/dates.ts';
+import { monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
 import { accLabel, employee, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
@@ -72,32 +72,35 @@ export function undatedText(run: Readonly<PayrollRun>): string {
     : '';
 }
 
-/** The work that a draft leaves unpaid, and how to have it paid as long as the draft can change. */
-function unpaidText({ overtime, leavers, starters }: UnpaidWork, period: string, canChange: boolean): (string | false)[] {
-  const daysOf = (dates: readonly string[]): string => dates.map((date) => ltr(Number(date.slice(8)))).join(L('، ', ', '));
-  const overtimeDays = listed(overtime.map(({ emp, dates }) => `${empNm(emp)} (${daysOf(dates)} ${monLabel(period)})`));
-  const lastDays = listed(leavers.map(({ emp, lastDay }) => `${empNm(emp)} (${L('حتى', 'until')} ${ltr(lastDay)})`));
+/** Days of one month. */
+const daysText = (dates: readonly string[]): string =>
+  `${dates.map((date) => ltr(Number(date.slice(8)))).join(L('، ', ', '))} ${monLabel(ymOf(dates[0] ?? ''))}`;
+
+/** The work that a draft leaves unpaid, and how to have it paid. */
+function unpaidText({ overtime, leavers, starters }: UnpaidWork, withAdvice: boolean): (string | false)[] {
+  const days = listed(overtime.map(({ emp, dates }) => `${empNm(emp)} (${daysText(dates)})`));
+  const lastDays = listed(leavers.map(({ emp, lastDay }) => `${empNm(emp)} (${L('حتى', 'until')} ${daysText([lastDay])})`));
   const missed = listed(starters.map(({ emp, amount }) => `${empNm(emp)} ${ltr(fmt(amount))}`));
+  const advice = (ar: string, en: string): string => (withAdvice ? ` ${L(ar, en)}` : '');
   return [
-    !!overtimeDays &&
+    !!days &&
       L(
-        `لا يُدفع العمل الإضافي في عطلة أو يوم راحة أو بلا وقت حضور: ${overtimeDays}.`,
-        `Overtime on a holiday, on a rest day or without clock times isn't paid: ${overtimeDays}.`,
-      ),
-    !!overtimeDays &&
-      canChange &&
-      L(
-        'لدفعه اجعل حالة هذه الأيام في كشف الحضور «حاضر»، والحضور بداية الدوام، واترك الانصراف فارغاً.',
-        'To pay it, set these days in the attendance sheet to "Present", with the start of the shift as clock-in and no clock-out.',
-      ),
+        `لا يُدفع العمل الإضافي في عطلة أو يوم راحة أو بلا وقت حضور: ${days}.`,
+        `Overtime on a holiday, on a rest day or without clock times isn't paid: ${days}.`,
+      ) +
+        advice(
+          'لدفعه اجعل حالة هذه الأيام في كشف الحضور «حاضر»، والحضور بداية الدوام، واترك الانصراف فارغاً.',
+          'To pay it, set these days in the attendance sheet to "Present", with the start of the shift as clock-in and no clock-out.',
+        ),
     !!lastDays &&
-      L(`موظفون أُوقفوا ولم تُدفع أيامهم الأخيرة: ${lastDays}.`, `Deactivated employees whose last days aren't paid: ${lastDays}.`),
-    !!lastDays &&
-      canChange &&
       L(
-        'لدفعها أدخل الأيام في المخالصة النهائية، أو نشّط الموظف مع تاريخ انتهاء خدمته حتى يُرحّل هذا المسير.',
-        'To pay them, enter the days in the final settlement, or activate the employee, with the end of service date, until this payroll is posted.',
-      ),
+        `موظفون أُوقفوا ولم تُدفع أيامهم الأخيرة: ${lastDays}.`,
+        `Deactivated employees whose last days aren't paid: ${lastDays}.`,
+      ) +
+        advice(
+          'لدفعها أدخل الأيام في المخالصة النهائية، أو نشّط الموظف مع تاريخ انتهاء خدمته حتى يُرحّل هذا المسير.',
+          'To pay them, enter the days in the final settlement, or activate the employee, with the end of service date, until this payroll is posted.',
+        ),
     !!missed &&
       L(
         `موظفون بدؤوا في شهر رُحّل مسيره بدونهم، ولم يُدفع لهم عنه: ${missed}. أضف المبلغ بنداً في «المؤثرات والسلف».`,
@@ -107,10 +110,10 @@ function unpaidText({ overtime, leavers, starters }: UnpaidWork, period: string,
 }
 
 /**
- * What a payroll draft leaves out of the month; empty when it is complete. What to do about it is left out when the draft is being
- * posted.
+ * What a payroll draft leaves out of the month, a line for each matter; empty when it is complete. How to have work paid only stands
+ * on the draft.
  */
-export function gapsText(run: Readonly<PayrollRun> | undefined, canChange = true): string {
+export function gapsText(run: Readonly<PayrollRun> | undefined, withAdvice = false): string {
   if (run?.status !== 'draft') return '';
   const gaps = payrollGaps(S, run, todayISO());
   const { items, loans, deleted, partMonth, changed, missing: absent, settlements } = gaps;
@@ -139,7 +142,7 @@ export function gapsText(run: Readonly<PayrollRun> | undefined, canChange = true
         `Salary days of ${empNm(emp)} are also paid in settlement ${ltr(no)}.`,
       ),
     ),
-    ...unpaidText(gaps, run.period, canChange),
+    ...unpaidText(gaps, withAdvice),
   ];
-  return parts.filter(Boolean).join(' ');
+  return parts.filter(Boolean).join('\n');
 }

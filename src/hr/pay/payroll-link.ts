@@ -64,7 +64,7 @@ export function install(): void {
         `أُلغيت الإجازة ${leave.no} منذ إعداد المسير وهو يخصم أيامها. أعد احتساب المسير`,
         `Leave ${leave.no} was cancelled since this payroll was prepared, which deducts its days. Recalculate the payroll`,
       );
-    const gaps = gapsText(run, false);
+    const gaps = gapsText(run);
     const posted = earlier(id);
     const changes = posted.lines.map(({ emp }) => [emp, openBooks.sum('pay changes', joined(emp, posted.period))] as const);
     const record = keep(posted);

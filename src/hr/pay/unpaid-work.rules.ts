@@ -1,7 +1,7 @@
-import { monthEnd, ymOf } from '../../ledger/dates.ts';
+import { monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { sum } from '../../ledger/money.ts';
 import type { CompanyData, Employee, PayrollRun } from '../../ledger/records.ts';
-import { attDays, attRec, type DayStatus, hasAttendance } from '../attendance/attendance.rules.ts';
+import { attDays, attRec, type DayStatus } from '../attendance/attendance.rules.ts';
 import { wage } from '../basics.rules.ts';
 import type { FinalSettlement, PayItem } from '../records.rules.ts';
 import { payAdj } from './pay.rules.ts';
@@ -38,10 +38,6 @@ function endOf(d: CompanyData, { id, end }: Employee, period: string, today: str
   return end && (end <= monthEnd(period) || end <= today) ? end : draftOf(d, id)?.date;
 }
 
-const lastPresence = (d: CompanyData, employee: Employee, period: string, today: string): string | undefined =>
-  attRec(d, employee.id, period) &&
-  [...attDays(d, { ...employee, active: true }, period, today)].findLast(([, { st }]) => st === 'P')?.[0];
-
 /** Whether salary days up to the last one are left for the payroll, also when a draft settlement is posted. */
 function hasUnpaidDays(d: CompanyData, employee: Employee, lastDay: string, period: string): boolean {
   const draft = draftOf(d, employee.id);
@@ -49,56 +45,48 @@ function hasUnpaidDays(d: CompanyData, employee: Employee, lastDay: string, peri
   return lastDay >= period && daysForPayroll(d, { ...employee, end: lastDay }, period) > drafted;
 }
 
-/** The posted payrolls of earlier months, the latest first. */
-const earlierRuns = (d: CompanyData, period: string): PayrollRun[] =>
-  d.payrolls.filter((run) => run.status === 'posted' && run.period < period).sort((a, b) => (a.period < b.period ? 1 : -1));
+const hasLine = ({ lines }: Readonly<PayrollRun>, id: string): boolean => lines.some(({ emp }) => emp === id);
 
-const idsIn = (run: Readonly<PayrollRun> | undefined): Set<string> => new Set(run?.lines.map(({ emp }) => emp));
-
-/** Who was paid by the payroll before and was deactivated since, where neither a date nor the attendance tells the last day. */
+/** Who was paid for the month before or hired in this one, and was deactivated without a last working day. */
 export function undatedLeavers(d: CompanyData, run: Readonly<PayrollRun>, today: string): Employee[] {
-  const [inRun, paidBefore] = [run, earlierRuns(d, run.period)[0]].map(idsIn);
+  const { period } = run;
+  const before = d.payrolls.find(({ status, period: month }) => status === 'posted' && month === ymAdd(period, -1));
   return d.employees.filter(
     (employee) =>
       employee.active === false &&
-      paidBefore?.has(employee.id) &&
-      !inRun?.has(employee.id) &&
-      !endOf(d, employee, run.period, today) &&
-      !hasAttendance(d, employee.id),
+      (ymOf(employee.hire ?? '') === period || (before && hasLine(before, employee.id))) &&
+      !hasLine(run, employee.id) &&
+      !endOf(d, employee, period, today),
   );
 }
 
-/** The months whose posted payrolls lack an employee who started in the first of them. None once a payroll has paid the employee. */
-function monthsMissed(earlier: readonly PayrollRun[], { id, hire = '', leaveOpenDate = '' }: Employee): string[] {
+/** The months before whose posted payrolls lack an employee who started in the first of them. None once a payroll has paid the employee. */
+function monthsMissed(d: CompanyData, { id, hire = '', leaveOpenDate = '' }: Employee, before: string): string[] {
   // With a balance of leave from before, somebody was paid elsewhere until then.
   if (leaveOpenDate > hire) return [];
-  const since = earlier.filter(({ period }) => period >= ymOf(hire));
-  const isPaid = since.some(({ lines }) => lines.some(({ emp }) => emp === id));
-  return !isPaid && since.at(-1)?.period === ymOf(hire) ? since.map(({ period }) => period) : [];
+  const since = d.payrolls.filter(({ status, period }) => status === 'posted' && period >= ymOf(hire) && period < before);
+  const months = since.map(({ period }) => period);
+  return months.includes(ymOf(hire)) && !since.some((run) => hasLine(run, id)) ? months : [];
 }
 
 export function unpaidWork(d: CompanyData, run: Readonly<PayrollRun>, today: string): UnpaidWork {
   const { period } = run;
-  const earlier = earlierRuns(d, period);
-  const [inRun, paidBefore] = [idsIn(run), idsIn(earlier[0])];
+  const inRun = new Set(run.lines.map(({ emp }) => emp));
   const earned = d.payItems.filter((item) => item.period === period && item.kind === 'earn');
   const hasItem = (id: string, test: (item: PayItem) => boolean): boolean => earned.some((item) => item.emp === id && test(item));
 
   const work: UnpaidWork = { overtime: [], leavers: [], starters: [] };
   for (const employee of d.employees) {
-    const { id: emp, active, hire = '' } = employee;
+    const emp = employee.id;
     if (inRun.has(emp)) {
       const dates = unpaidOvertime(d, employee, period, today);
       if (dates.length && !hasItem(emp, ({ type }) => type === 'ot')) work.overtime.push({ emp, dates });
-      if (paidBefore.has(emp)) continue;
-      const amount = sum(monthsMissed(earlier, employee), (month) => wage(employee) - payAdj(d, employee, month, {}).proDed);
+      const amount = sum(monthsMissed(d, employee, period), (month) => wage(employee) - payAdj(d, employee, month, {}).proDed);
       // The amount may have been rounded, or calculated by other days than 30 a month.
       const paysIt = (item: PayItem): boolean => item.type === 'other' || Math.abs(item.amount - amount) < 1;
       if (amount > 0 && !hasItem(emp, paysIt)) work.starters.push({ emp, amount });
-    } else if (active === false) {
-      // Others who clock in, such as an owner, have not been on the payroll for long.
-      const isRecent = paidBefore.has(emp) || hire >= period;
-      const lastDay = endOf(d, employee, period, today) ?? (isRecent && lastPresence(d, employee, period, today));
+    } else if (employee.active === false) {
+      const lastDay = endOf(d, employee, period, today);
       if (lastDay && hasUnpaidDays(d, employee, lastDay, period)) work.leavers.push({ emp, lastDay });
     }
   }

@@ -47,7 +47,7 @@ const shift = (start: string, end: string): void => {
 /** What the draft of July says. */
 function july(): string {
   const run = S.payrolls.find(({ status }) => status === 'draft') ?? preparePayroll('2026-07');
-  return `${gapsText(run)}${undatedText(run)}`.replace(/[\u2066\u2069]/g, '');
+  return `${gapsText(run, true)}${undatedText(run)}`.replace(/[\u2066\u2069]/g, '');
 }
 
 const recalculated = (emp: string): PayLine | undefined =>
@@ -107,23 +107,24 @@ describe('overtime without presence is named, and paid once the day is changed a
 });
 
 describe('a leaver who was deactivated before the last payroll is named, until the days are paid', () => {
-  test.each<[string, lastDay: string, () => unknown]>([
-    ['with an end date', '2026-07-12', () => deactivate({ end: '2026-07-12' })],
-    ['with a settlement that leaves the days to the payroll', '2026-07-12', () => [postSettlement(settle(0).id), deactivate()]],
-    ['with a draft settlement of half the days', '2026-07-12', () => [settle(6), deactivate()]],
-    ['without an end date, by the clock', '2026-07-08', () => [clocked('08', '08:00', '17:00'), deactivate()]],
-  ])('%s', (_, lastDay, happens) => {
+  test.each<[string, day: string, () => unknown]>([
+    ['with an end date', '12', () => deactivate({ end: '2026-07-12' })],
+    ['with a settlement that leaves the days to the payroll', '12', () => [postSettlement(settle(0).id), deactivate()]],
+    ['with a draft settlement of half the days', '12', () => [settle(6), deactivate()]],
+  ])('%s', (_, day, happens) => {
     happens();
-    expect(july()).toContain(`whose last days aren't paid: Salem (until ${lastDay}). To pay them`);
+    expect(july()).toContain(`whose last days aren't paid: Salem (until ${day} Jul). To pay them`);
 
-    Object.assign(person('Salem'), { active: true, end: lastDay });
-    expect(recalculated('Salem')?.gross).toBe(Number(lastDay.slice(8)) * 100);
+    Object.assign(person('Salem'), { active: true, end: `2026-07-${day}` });
+    expect(recalculated('Salem')?.gross).toBe(Number(day) * 100);
     expect(july()).toBe('');
   });
 
   test('without any date, the draft only has a note, and only in the month after the last payroll', () => {
+    overtime('06', { st: 'P' });
     deactivate();
-    expect(july()).toMatch('Deactivated without an end of service date, so not in this payroll: Salem.');
+    hired('Ali', { hire: '2026-07-05', active: false });
+    expect(july()).toMatch(/^Deactivated without an end of service date, so not in this payroll: Salem, Ali\./);
     expect(gapsText(S.payrolls[1])).toBe('');
     postPayroll(S.payrolls[1]?.id ?? '');
     expect(undatedText(preparePayroll('2026-08'))).toBe('');
