@@ -276,11 +276,12 @@ function columnPanel(pending: PendingImport): Html {
   const several = miss.filter((column) => unclear.includes(column));
   const open = several.length ? several : miss;
   const names = open.map(nm).join(L('، ', ', '));
+  const [ar, en] = open[0]?.question ?? [
+    'اختر ما فيه أرصدة اليوم المطلوب، لا حركة الشهر.',
+    'Choose those with the balances of the day, not the movement of a month.',
+  ];
   const question = several.length
-    ? warning(
-        `في الملف أكثر من عمود يصلح لـ: ${names}. اختر ما فيه أرصدة اليوم المطلوب، لا حركة الشهر.`,
-        `Several columns of the file could be: ${names}. Choose those with the balances of the day, not the movement of a month.`,
-      )
+    ? warning(`في الملف أكثر من عمود يصلح لـ: ${names}. ${ar}`, `Several columns of the file could be: ${names}. ${en}`)
     : warning(
         `أعمدة ناقصة: ${names}. اختر ما تجده منها في الملف.`,
         `Missing columns: ${names}. Choose those that you find in the file.`,

@@ -147,9 +147,11 @@ export function withColumn(pending: PendingImport, key: string, position: string
   const others = Object.entries(pending.map).filter(([other, at]) => other !== key && String(at) !== position);
   const map = Object.fromEntries(position ? [...others, [key, Number(position)]] : others);
   const lacking = [...pending.lacking.filter((other) => other !== key), ...(position ? [] : [key])];
+  const chosen = position ? [...pending.chosen, key] : pending.chosen.filter((other) => other !== key);
   const gross = key === 'price' ? includesVat(pending.titles[Number(position)]) : pending.gross;
-  const head = { ...pending, map, lacking, gross };
-  return withColumns(head, withFound(head, templateOf(pending.k), true));
+  const head = { ...pending, map, lacking, chosen, gross };
+  const found = withFound(head, templateOf(pending.k));
+  return withColumns({ ...head, ...found }, found.map);
 }
 
 /** Whether the import needs the day of the balances, and no column has it. */

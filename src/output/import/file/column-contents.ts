@@ -1,20 +1,9 @@
 import { hasDecimalCommas, writtenAmount } from '../../../kernel/written-amounts.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import type { ColumnMap, ImportColumn } from './import-columns.ts';
+import type { ColumnMap, Content, ImportColumn } from './import-columns.ts';
 import { bDate, bDigits, dateOrder } from './written-values.rules.ts';
 
 /** What the columns of a table hold, whatever their titles say. */
-
-export interface Content {
-  at: number;
-  kind: 'days' | 'figures' | 'texts';
-  /** Whether it may hold names, codes, which may be figures, or states: a few texts that return. */
-  is: 'name' | 'code' | 'state' | undefined;
-  /** The cells as they are written, without the empty ones. */
-  texts: readonly string[];
-  /** The figures of all rows, 0 for an empty cell; none in other columns. */
-  figures: readonly number[];
-}
 
 /** How many rows tell what a column holds. */
 const SAMPLE = 200;
@@ -63,7 +52,7 @@ export function contentsOf(rows: readonly (readonly CellContent[])[]): Content[]
     const texts = filled.map((cell) => bDigits(textOf(cell)));
     const kind = areMostly(filled, isDay) ? 'days' : areMostly(filled, isFigure) ? 'figures' : 'texts';
     const figures = kind === 'figures' ? cells.map((cell) => writtenAmount(cell, decimalCommas) ?? 0) : [];
-    return filled.length ? [{ at, kind, is: sortOf(kind, texts), texts, figures }] : [];
+    return filled.length ? [{ at, kind, is: sortOf(kind, texts), cells, texts, figures }] : [];
   });
 }
 

@@ -1,5 +1,4 @@
-import type { Content } from './column-contents.ts';
-import type { ColumnMap, Relation } from './import-columns.ts';
+import type { ColumnMap, Content, Relation } from './import-columns.ts';
 
 /**
  * Finds columns by how their figures belong together, whatever their titles say: where quantity × cost = value in nearly all
@@ -45,8 +44,8 @@ export function misfits(
 /**
  * The columns that are `known`, and others that the relations tell by the cells below the titles (`contentsOf`). Where columns
  * could change places, such as what is paid and what is open of an invoice, `likeness` decides: how well the title of a column
- * fits a key, or `-Infinity` for a column that can't be this one. Where it doesn't, they stay unknown. A known column is corrected
- * when the figures only fit with another one, unless the known ones `areSure`.
+ * fits a key. Where it doesn't, they stay unknown. A known column is corrected when the figures only fit with another one, unless
+ * the known ones `areSure`.
  */
 export function relatedColumns(
   contents: readonly Content[],
@@ -57,11 +56,8 @@ export function relatedColumns(
 ): ColumnMap {
   let map = known;
   for (const relation of relations) {
-    const { keys, inMost, unless = '' } = relation;
-    if (map[unless] !== undefined) continue;
+    const { keys } = relation;
     const named = keys.filter((key) => map[key] !== undefined);
-    const filled = contents.flatMap(({ at, texts }) => (named.some((key) => map[key] === at) ? texts.length : []));
-    const rows = Math.max(...(filled.length ? filled : contents.map(({ figures }) => figures.length)));
     const others = Object.entries(map).filter(([key]) => !keys.includes(key));
     const taken = others.map(([, at]) => at);
     const free = contents.flatMap(({ at, kind }) => (kind === 'figures' && !taken.includes(at) ? at : []));
@@ -71,9 +67,9 @@ export function relatedColumns(
       // A column that its title names may be another one instead: "Amount" that of the whole invoice, but not "Balance".
       const isOther = ([key, at]: [string, number]): boolean => named.some((one) => map[one] === at) && likeness(key, at) >= 0;
       if (named.length && !kept && !Object.entries(way).some(isOther)) return [];
-      const wrong = misfits(contents, relation, way, inMost ? rows / 2 : 1);
+      const wrong = misfits(contents, relation, way, 1);
       const likely = keys.reduce((sum, key) => sum + likeness(key, way[key] ?? -1), 0);
-      return wrong === undefined || likely === -Infinity ? [] : { way, score: 100 * kept + likely - wrong / 1000 };
+      return wrong === undefined ? [] : { way, score: 100 * kept + likely - wrong / 1000 };
     });
     const most = Math.max(...ways.map(({ score }) => score));
     const [best, ...equal] = ways.filter(({ score }) => score === most).map(({ way }) => way);

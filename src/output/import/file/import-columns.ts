@@ -35,18 +35,28 @@ export interface ImportColumn {
   words?: readonly (readonly [ar: string, en: string])[];
   /** Titles that name this column in this kind of import only. */
   titles?: readonly string[];
-  /** Titles that are preferred to the usual ones, as they say more: "Grand total" beside "Total". */
-  best?: readonly string[];
+  /** What is asked when several columns of a table could be this one. */
+  question?: readonly [ar: string, en: string];
+}
+
+/** What a column holds, whatever its title says. */
+export interface Content {
+  at: number;
+  kind: 'days' | 'figures' | 'texts';
+  /** Whether it may hold names, codes, which may be figures, or states: a few texts that return. */
+  is: 'name' | 'code' | 'state' | undefined;
+  /** The cells of all rows. */
+  cells: readonly CellContent[];
+  /** The cells as they are written, without the empty ones. */
+  texts: readonly string[];
+  /** The figures of all rows, 0 for an empty cell; none in other columns. */
+  figures: readonly number[];
 }
 
 /** What tells columns by how their figures belong together. */
 export interface Relation {
   /** The columns, by key. Some may only be there to find the others: the net value of an asset tells its depreciation. */
   keys: readonly string[];
-  /** Whether more than half of the rows have to show it. Those where the known columns are empty don't count. */
-  inMost?: boolean;
-  /** The column beside which it isn't looked for: others may belong together as well, such as a fee and its VAT. */
-  unless?: string;
   /**
    * Whether the figures of a row, in the order of `keys`, fit together. An empty cell is 0. `before` has the figures of the row
    * above, for balances that run; where the latest row stands first, those of the row below. `undefined` for a row that would
@@ -68,12 +78,17 @@ export interface Sought {
   elsewhere?: readonly (readonly [title: RegExp, ar: string, en: string])[];
   /** What tells columns whose titles are unknown. */
   relations?: readonly Relation[];
-  /** Tells which columns can't be a key, though their title or figures say so. The user may still choose them. */
-  misleading?(
-    columns: readonly { at: number; figures: readonly number[] }[],
-    titles: readonly string[],
-    named: ColumnMap,
-  ): (key: string, at: number) => boolean;
+  /**
+   * Finds the columns of amounts, and tells which of them only the user can name. The user has `chosen` those with these keys, and said
+   * which are `lacking`.
+   */
+  amounts?(table: {
+    contents: readonly Content[];
+    titles: readonly string[];
+    map: ColumnMap;
+    chosen: readonly string[];
+    lacking: readonly string[];
+  }): { map: ColumnMap; unclear: readonly string[] };
 }
 
 /** Column positions by key. */
@@ -166,9 +181,9 @@ function knownTitles(sought: Sought, key: string): readonly string[] {
   const known =
     KNOWN.get(sought) ??
     new Map(
-      cols.map(({ key, ar, en, best = [], titles = [] }) => [
+      cols.map(({ key, ar, en, titles = [] }) => [
         key,
-        [...best, ar, en, ...(TITLES[key] ?? []), ...titles]
+        [ar, en, ...(TITLES[key] ?? []), ...titles]
           .flatMap((title) => (title.includes('#') ? nouns.map((noun) => title.replace('#', noun)) : title))
           .map((title) => titleOf(title).text),
       ]),

@@ -1,9 +1,10 @@
 import { sum } from '../../../ledger/money.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import { type Content, columnsByContent, contentsOf, isDay, isFigure } from './column-contents.ts';
+import { columnsByContent, contentsOf, isDay, isFigure } from './column-contents.ts';
 import { misfits, relatedColumns } from './column-relations.ts';
 import {
   type ColumnMap,
+  type Content,
   columnsIn,
   type ImportColumn,
   likeness,
@@ -28,6 +29,8 @@ export interface TableHead {
   contents: readonly Content[];
   /** The keys of which the user has said that the table has no column. */
   lacking: readonly string[];
+  /** The keys for which the user has named a column. */
+  chosen: readonly string[];
   /** The missing columns that the import needs, and those for which the user is asked. */
   miss: readonly ImportColumn[];
   /** Those that several columns of the table could be. */
@@ -67,7 +70,7 @@ const goesElsewhere = (title: string | undefined, { elsewhere = [] }: Sought): b
  * several is enough, all of them.
  */
 export function missing(
-  { map, titles, contents, lacking }: Pick<TableHead, 'map' | 'titles' | 'contents' | 'lacking'>,
+  { map, titles, contents, lacking, unclear }: Pick<TableHead, 'map' | 'titles' | 'contents' | 'lacking' | 'unclear'>,
   sought: Sought,
 ): ImportColumn[] {
   const { cols, oneOf = [], asked = [] } = sought;
@@ -87,7 +90,8 @@ export function missing(
   return cols.filter((column) => {
     const { key, required, aside } = column;
     const isOther = !aside && SIDES.includes(key) && SIDES.some(isThere);
-    const isNeeded = required || isOther || (oneOf.includes(key) && !oneOf.some(isThere));
+    const isAsked = !!sought.amounts && unclear.includes(column) && !lacking.includes(key);
+    const isNeeded = required || isOther || isAsked || (oneOf.includes(key) && !oneOf.some(isThere));
     return !isThere(key) && (isNeeded || (open.includes(key) && mayBe(column)));
   });
 }
@@ -109,20 +113,13 @@ const RUNNING: Relation = {
 
 /** The columns of a table that its titles or the user have named, and those that its cells tell. */
 export function withFound(
-  { contents, titles, map, lacking }: Pick<TableHead, 'contents' | 'titles' | 'map' | 'lacking'>,
+  { contents, titles, map, lacking, chosen, unclear }: Omit<TableHead, 'hdr' | 'miss' | 'isLedger'>,
   sought: Sought,
-  areSure = false,
-): ColumnMap {
+): Pick<TableHead, 'map' | 'unclear'> {
   const cols = sought.cols.filter(({ key }) => !lacking.includes(key));
   const relations = (sought.relations ?? []).filter(({ keys }) => !keys.some((key) => lacking.includes(key)));
-  const isMisleading = sought.misleading?.(contents, titles, map) ?? (() => false);
-  const related = relatedColumns(
-    contents,
-    relations,
-    areSure ? map : Object.fromEntries(Object.entries(map).filter(([key, at]) => !isMisleading(key, at))),
-    (key, at) => (isMisleading(key, at) ? -Infinity : likeness(titles[at] ?? '', key, sought)),
-    areSure,
-  );
+  const likenessOf = (key: string, at: number): number => likeness(titles[at] ?? '', key, sought);
+  const related = relatedColumns(contents, relations, map, likenessOf, chosen.length + lacking.length > 0);
   const found = { ...columnsByContent(contents, related, cols, (at) => !goesElsewhere(titles[at], sought)) };
   const figures = contents.filter(({ kind }) => kind === 'figures');
   const isFree = (at: number): boolean => !Object.values(found).includes(at);
@@ -144,7 +141,9 @@ export function withFound(
     found[key] = found[fallback];
     delete found[fallback];
   }
-  return found;
+  if (!sought.amounts || !contents.length) return { map: found, unclear };
+  const amounts = sought.amounts({ contents, titles, map: found, chosen, lacking });
+  return { map: amounts.map, unclear: cols.filter(({ key }) => amounts.unclear.includes(key)) };
 }
 
 const isFilled = (cell: CellContent): boolean => cell !== '';
@@ -211,7 +210,7 @@ export function impMap(rows: readonly (readonly CellContent[])[], sought: Sought
     return key !== 'unit' || content.kind !== 'figures';
   };
   const right = Object.entries(named).filter(([key]) => sought.cols.some((column) => column.key === key && isRight(column)));
-  const head = { hdr, titles: titles.map(({ written }) => written), contents, lacking: [] };
-  const found = { ...head, map: withFound({ ...head, map: Object.fromEntries(right) }, sought) };
-  return { ...found, unclear, miss: missing(found, sought), isLedger };
+  const head = { hdr, titles: titles.map(({ written }) => written), contents, lacking: [], chosen: [], unclear };
+  const found = { ...head, ...withFound({ ...head, map: Object.fromEntries(right) }, sought) };
+  return { ...found, miss: missing(found, sought), isLedger };
 }

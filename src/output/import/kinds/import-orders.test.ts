@@ -8,7 +8,7 @@ import { checkBooks } from '../../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany } from '../../../ledger/testing/testing.ts';
 import { defaultRoles } from '../../../tenancy/roles.rules.ts';
 import { bCSV } from '../../workbooks/table-file.ts';
-import { impCheck, impRun, isValid, pendingImport, templateOf } from '../import.ts';
+import { impCheck, impRun, isValid, pendingImport, templateOf, withColumn } from '../import.ts';
 import type { PendingImport } from './import-kind.ts';
 import { invoiceOf } from './order-numbers.rules.ts';
 
@@ -164,6 +164,26 @@ test.each([
     ['1 115 15 S', '2 230 30 S'],
   ],
   [
+    'the sale of an app that doesn’t call it a total',
+    'Order,Date,Order value,Commission,VAT,Payout\n1,2026-06-01,115,20,3,92\n2,2026-06-01,230,40,6,184',
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
+    'the total before tips and earlier balances',
+    'Order,Date,Total,Tip,Old balance,Grand total\n1,2026-06-01,115,5,0,120\n2,2026-06-01,230,0,50,280',
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
+    'the total without a deposit, as its VAT tells',
+    'Order,Date,Rental,VAT,Total,Deposit,Grand total\n1,2026-06-01,100,15,115,500,615\n2,2026-06-01,200,30,230,500,730',
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
+    'the net amount of a clinic whose patients pay no VAT',
+    'رقم الطلب,التاريخ,القيمة,الخصم,الضريبة,الصافي\n1,2026-06-01,100,10,0,90\n2,2026-06-01,200,0,0,200',
+    ['1 90 0 Z', '2 200 0 Z'],
+  ],
+  [
     'the fee of a course with its VAT',
     'Order,Date,Fee,VAT,Total\n1,2026-06-01,1000,150,1150\n2,2026-06-01,2000,0,2000\n3,2026-06-01,3000,450,3450',
     ['1 1150 150 S', '2 2000 0 Z', '3 3450 450 S'],
@@ -227,13 +247,17 @@ test.each([
   expect(file(text).map).toMatchObject(columns);
 });
 
-test.each(['Order value,Commission', 'Amount (SAR),Fee'])(
-  'where an app doesn’t call the sale a total, the page asks for it: %s',
-  (titles) => {
-    const orders = file(`Order,Date,${titles},VAT,Payout\n1,2026-06-01,115,20,3,92\n2,2026-06-01,230,40,6,184`);
-    expect(orders.miss.map(({ key }) => key)).toContain('total');
-  },
-);
+test.each([
+  ['a total with more than the file tells', 'Total,VAT,Total with delivery', '115,15,130', '230,30,240', 'total', 4],
+  ['a discount that the app may pay itself', 'Order value,Discount,Paid,Commission', '115,0,115,20', '230,23,207,40', 'total', 2],
+  ['a deposit that may be a part of the total', 'Total,Deposit,Amount', '115,50,65', '230,0,230', 'total', 2],
+  ['VAT that is that of fees', 'Total,Service fee,VAT', '115,10,1.5', '230,20,3', 'tax', 4],
+])('what isn’t certain is asked: %s', (_, titles, first, second, key, at) => {
+  const orders = file(`Order,Date,${titles}\n1,2026-06-01,${first}\n2,2026-06-01,${second}`);
+  expect(orders.unclear.filter((column) => orders.miss.includes(column)).map((column) => column.key)).toEqual([key]);
+  const answered = withColumn(orders, key, String(at));
+  expect([answered.map[key], answered.miss]).toEqual([at, []]);
+});
 
 test('a column of unknown statuses is asked for, whatever its title', () => {
   const rows = ['At the gate', 'Gone', 'At the gate', 'Gone'].map((status, at) => `${at},2026-06-01,5,${status}`).join('\n');

@@ -16,8 +16,8 @@ import { type FileRow, once } from '../file/import-rows.ts';
 import { currencyBeside, isCurrency, neededCurrency, rateOf } from '../file/written-currencies.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
-import { addedTo, areWithVat, creditFor, isVatOf, linesOf, paidFor } from './order-amounts.ts';
-import { misleading } from './order-figures.ts';
+import { addedTo, areWithVat, creditFor, linesOf, paidFor } from './order-amounts.ts';
+import { amountColumns } from './order-figures.ts';
 import { invoiceOf, invoiceWith, type OrderSigns, orderExt } from './order-numbers.rules.ts';
 import { askStatuses, toAdd, toCredit } from './order-questions.ts';
 import { amountReader, type Order, ordersIn } from './order-rows.ts';
@@ -106,7 +106,13 @@ export const ordersImport = importTemplate<OrderRow>({
     { key: 'first', ar: 'الاسم الأول', en: 'first name', extra: true },
     { key: 'last', ar: 'اسم العائلة', en: 'last name', extra: true },
     { key: 'phone', ar: 'الجوال', en: 'phone' },
-    { key: 'total', ar: 'الإجمالي شامل الضريبة', en: 'total', best: ['grand total'], n: 'amount' },
+    {
+      ...{ key: 'total', ar: 'الإجمالي شامل الضريبة', en: 'total', n: 'amount' },
+      question: [
+        'أي عمود فيه قيمة البيع مع التوصيل والضريبة، دون الإكرامية والتأمين والأرصدة السابقة؟',
+        'Which column has the value of the sale with delivery and VAT, without tips, deposits or earlier balances?',
+      ],
+    },
     {
       ...{ key: 'net', ar: 'الإجمالي قبل الضريبة', en: 'total before VAT', n: 'amount', extra: true },
       titles: [
@@ -114,7 +120,13 @@ export const ordersImport = importTemplate<OrderRow>({
         ...['الإجمالي بدون ضريبة', 'المجموع غير شامل الضريبة', 'الإجمالي غير شامل الضريبة', 'الصافي'],
       ],
     },
-    { key: 'tax', ar: 'ضريبة القيمة المضافة', en: 'VAT', n: 'amount', extra: true },
+    {
+      ...{ key: 'tax', ar: 'ضريبة القيمة المضافة', en: 'VAT', n: 'amount', extra: true },
+      question: [
+        'أي عمود فيه ضريبة البيع نفسه، لا ضريبة الرسوم؟',
+        'Which column has the VAT of the sale itself, not that of fees?',
+      ],
+    },
     // "Quantity (- Refund)" is no refund.
     { key: 'qty', ar: 'الكمية', en: 'quantity', extra: true, aside: true },
     { key: 'refund', ar: 'المبلغ المسترجع', en: 'refunded amount', n: 'amount', extra: true, partOf: 'total' },
@@ -129,16 +141,7 @@ export const ordersImport = importTemplate<OrderRow>({
   // Refunds may stand beside the status of an order in a column of their own.
   asked: [['total', 'tax'], ['status', 'payment'], ['payment'], ['refund']],
   elsewhere: [[UNREAD, '', '']],
-  misleading,
-  relations: [
-    {
-      keys: ['net', 'tax', 'total'],
-      fits: ([net = 0, vat = 0, total = 0]) => isVatOf(net, vat) && Math.abs(net + vat - total) < 0.011,
-    },
-    { keys: ['net', 'tax'], inMost: true, unless: 'total', fits: ([net = 0, vat = 0]) => isVatOf(net, vat) },
-    // A discount may be a tenth of the price like the VAT, but few orders have one.
-    { keys: ['total', 'tax'], inMost: true, fits: ([total = 0, vat = 0]) => isVatOf(total - vat, vat) || isVatOf(total, vat) },
-  ],
+  amounts: amountColumns,
   ex: [
     ['204518', '2026-12-20', 'سارة المالكي', '0550003401', '345', 'تم التوصيل'],
     ['204519', '2026-12-20', 'عبدالله الشمري', '0550003402', '172.5', 'مكتمل'],

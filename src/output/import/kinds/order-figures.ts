@@ -1,88 +1,133 @@
 import { sum } from '../../../ledger/money.ts';
-import { type Sought, wordsOf } from '../file/import-columns.ts';
+import type { ColumnMap, Sought } from '../file/import-columns.ts';
 import { isVatOf } from './order-amounts.ts';
+import { type AmountColumn, type Amounts, amountColumnsOf, inNearlyAll, type Kind } from './order-columns.ts';
+import { AMOUNTS } from './order-rows.ts';
 
-/** Tells the total and the VAT of an order from other figures that fit together as well. */
+/** Finds the total and the VAT of orders by how the amounts of a file belong together. What isn't certain is asked. */
 
-const COMMISSION = /\bcommissions?\b|(?:^| )عمول/;
-const FEE = /\b(?:fees?|charges?|shipping|delivery)\b|رسوم|شحن|توصيل/;
-const TAX = /\btax|\bvat\b|ضريب|ضرائب/;
-const SUBTOTAL = /\b(?:sub ?|products? |items? )total\b|(?:مجموع|اجمالي|قيمه) (?:فرعي|سله|منتجات)/;
-/** Titles that say more than "Total". */
-const WHOLE = /\b(?:grand total|order total|final|paid|payable|due|collected)\b|(?:مجموع|اجمالي) طلب|كلي|نهائي|مدفوع|مستحق|محصل/;
-const DISCOUNT = /^(?!.*(?:\b(?:before|after)\b|قبل|بعد)).*(?:discount|coupon|خصم|خصوم|كوبون)/;
+type Columns = readonly AmountColumn[];
 
-type Figures = readonly number[];
+/** A column; `unclear` when only the user can tell which one. */
+type Found = AmountColumn | 'unclear' | undefined;
 
-const inMost = (figures: Figures, test: (figure: number, row: number) => unknown): boolean =>
-  2 * figures.filter(test).length > figures.filter(Boolean).length;
+/** Whether two amounts are the same but for rounding. */
+const isSame = (one: number, other = 0): boolean => Math.abs(one - other) < 0.0111;
+const areSame = (some: Amounts, others: Amounts): boolean => some.every((amount, order) => isSame(amount, others[order]));
 
-/** Whether these are the VAT of amounts, which may include it. */
-const areVatOf = (amounts: Figures, figures: Figures): boolean =>
-  inMost(amounts, (amount, row) => {
-    const vat = figures[row] ?? 0;
-    return isVatOf(amount, vat) || isVatOf(amount - vat, vat);
-  });
+/** Whether VAT is that in an amount. */
+const isVatIn = (amounts: Amounts, vat: AmountColumn): boolean =>
+  inNearlyAll(vat.amounts, (tax, order) => isVatOf((amounts[order] ?? 0) - tax, tax));
+/** Whether VAT is that on top of an amount. */
+const isVatOn = (amounts: Amounts, vat: AmountColumn): boolean =>
+  inNearlyAll(vat.amounts, (tax, order) => isVatOf(amounts[order] ?? 0, tax));
+const isVatFor = (amounts: Amounts, vat: AmountColumn): boolean => isVatIn(amounts, vat) || isVatOn(amounts, vat);
 
-interface Column {
-  at: number;
-  figures: Figures;
-  title: string;
-}
-
-const figureIn = (column: Column | undefined, row: number): number => column?.figures[row] ?? 0;
-
-/** The columns with what delivery apps, marketplaces and banks keep of a sale. Most of them stand behind its total. */
-function feesAmong(columns: readonly Column[], total: Column | undefined): Column[] {
-  return columns.filter(({ at, figures, title }) => {
-    const isFee = COMMISSION.test(title) || (total && at > total.at && FEE.test(title));
-    // The price of a course, the total with delivery, or taxes and charges.
-    const isPrice = inMost(figures, (figure, row) => isVatOf(figure, figureIn(total, row) - figure));
-    const isTotal = inMost(figures, (figure, row) => figureIn(total, row) > 0 && figure >= figureIn(total, row));
-    const isTax = TAX.test(title) && areVatOf(total?.figures ?? [], figures);
-    return isFee && !isPrice && !isTotal && !isTax;
-  });
-}
-
-/** The columns with only a part of what is called the total, such as the prices without delivery. */
-function partsOf(total: Column, columns: readonly Column[]): Column[] {
-  const reductions = columns.filter(({ title }) => DISCOUNT.test(title));
-  const discounts = total.figures.map((_, row) => sum(reductions, (column) => Math.abs(figureIn(column, row))));
-  const others = columns.filter((column) => column !== total);
-  return others.filter(({ figures, title }) => {
-    if (SUBTOTAL.test(title)) return !inMost(figures, (figure, row) => figure > figureIn(total, row));
-    const undiscounted = figures.map((figure, row) => figure + (discounts[row] ?? 0));
-    // What a discount has left of the prices in another column is a part, too.
-    const isLeft = others.some((prices) =>
-      inMost(discounts, (discount, row) => discount && Math.abs(figureIn(prices, row) - (undiscounted[row] ?? 0)) < 0.011),
-    );
-    // Only a better title tells another total, or more in most of the rows where they differ. It may be less by a discount.
-    const differing = undiscounted.map((figure, row) => (figures[row] === figureIn(total, row) ? 0 : figure));
-    return !WHOLE.test(title) && (isLeft || !inMost(differing, (figure, row) => figure > figureIn(total, row) - 0.011));
-  });
-}
+/** How many columns may lie between an amount and the total. All ways to combine them are tried. */
+const MOST_STEPS = 12;
 
 /**
- * The fees that others keep of a sale aren't its total, nor is their VAT that of the sale. A column that is called the total isn't
- * replaced by the subtotal or another part of it.
+ * Whether an amount follows from the total: less the same VAT, delivery and fees, before the same discounts, with what is paid beside
+ * the sale, or at the exchange rate of the file. A deposit only counts as paid beside a total that `hasVat`: else it may be a part.
  */
-export const misleading: NonNullable<Sought['misleading']> = (contents, titles, named) => {
-  const columns = contents.map(({ at, figures }) => ({ at, figures, title: wordsOf(titles[at]) }));
-  const [total, tax] = ['total', 'tax'].map((key) => columns.find(({ at }) => at === named[key]));
-  const sale = total ?? columns.find(({ title }) => /^(?:(?:gross )?amount|مبلغ)(?: \(.+\))?$/.test(title));
-  const fees = feesAmong(columns, sale);
-  const sums = (sale?.figures ?? []).map((_, row) => sum(fees, (fee) => figureIn(fee, row)));
-  const amounts = [...fees.map((fee) => fee.figures), sums];
-  const taxes = columns.filter(({ figures }) => amounts.some((charged) => areVatOf(charged, figures)));
-  const deducted = [...fees, ...taxes];
-  // "Net" may be what is left after discounts, with VAT.
-  const withVat = columns.filter(({ figures }) =>
-    inMost(figures, (figure, row) => isVatOf(figure - figureIn(tax, row), figureIn(tax, row))),
-  );
-  const others: Record<string, readonly Column[]> = {
-    net: [...deducted, ...withVat],
-    tax: deducted,
-    total: [...deducted, ...(total ? partsOf(total, columns) : [])],
+function follows(part: AmountColumn, total: AmountColumn, columns: Columns, hasVat = false): boolean {
+  // An app may pay for discounts itself.
+  const discount = columns.some(({ kind }) => kind === 'commission') ? 0 : -1;
+  const deposit = hasVat ? -1 : 0;
+  const signs: Partial<Record<Kind, number>> = { tax: 1, commission: 1, fee: 1, rest: 1, extra: -1, discount, deposit };
+  const filled = ({ amounts }: AmountColumn): number => amounts.filter(Boolean).length;
+  const steps = columns
+    .filter((column) => column.kind && signs[column.kind] && filled(column) && ![part.at, total.at].includes(column.at))
+    .sort((a, b) => filled(b) - filled(a))
+    .slice(0, MOST_STEPS)
+    .map(({ kind = 'other', amounts }) => amounts.map((amount) => (signs[kind] ?? 0) * Math.abs(amount)));
+  const differences = total.amounts.map((amount, order) => amount - (part.amounts[order] ?? 0));
+  const isReached = (taken: readonly Amounts[], left: readonly Amounts[]): boolean => {
+    const sumIn = (order: number): number => taken.reduce((total, step) => total + (step[order] ?? 0), 0);
+    const isRight = (difference: number, order: number): boolean | undefined =>
+      isSame(difference) ? undefined : isSame(difference, sumIn(order));
+    return inNearlyAll(differences, isRight) || left.some((step, at) => isReached([...taken, step], left.slice(at + 1)));
   };
-  return (key, at) => !!others[key]?.some((column) => column.at === at);
+  const rates = columns.find(({ kind }) => kind === 'rate')?.amounts;
+  const converted = total.amounts.map((amount, order) => amount * (rates?.[order] || 1));
+  return areSame(part.amounts, converted) || isReached([], steps);
+}
+
+/** The total of the orders: of the columns that could be it, the one from which all others follow. */
+function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
+  const amounts = columns
+    .filter((column) => !vats.includes(column) && column.amounts.some(Boolean))
+    .filter(({ kind }) => !kind || ['commission', 'fee', 'payout', 'part', 'total'].includes(kind))
+    .map((column) => ({ ...column, hasVat: vats.some((vat) => isVatIn(column.amounts, vat)) }));
+  const facts = amounts.map((column) => {
+    const hasParts = amounts.some((part) => !areSame(part.amounts, column.amounts) && follows(part, column, columns));
+    const isProven = column.hasVat || hasParts;
+    // "Total fees" are what schools charge, and what apps keep.
+    const isCalled = column.kind === 'total' || (column.kind === 'fee' && column.isTotal && isProven);
+    return { ...column, isProven, isCalled };
+  });
+  const possible = facts.filter(({ isCalled, isProven }) => isCalled || isProven);
+  const isNet = ({ at, kind, amounts }: AmountColumn): boolean =>
+    kind === 'part' && (at === named['net'] || vats.some((vat) => isVatFor(amounts, vat)));
+  if (!possible.length) return amounts.find(isNet);
+
+  const certain = possible.filter((total) =>
+    facts.every((other) => {
+      const isLarger = sum(other.amounts.map((amount, order) => Math.sign(amount - (total.amounts[order] ?? 0)))) > 0;
+      // A smaller amount without the VAT of the total is a part of it, or of what was paid.
+      const couldBeIt = other.isCalled && (isLarger || other.hasVat || !total.hasVat);
+      const speaksAgainst = couldBeIt || (isLarger && !total.isProven);
+      return !speaksAgainst || other === total || follows(other, total, columns, total.hasVat);
+    }),
+  );
+  const total = certain.find(({ at }) => at === named['total']) ?? certain[0];
+  return total && certain.every((other) => areSame(other.amounts, total.amounts)) ? total : 'unclear';
+}
+
+/** The columns that may hold the VAT of the orders. */
+function vatsAmong(columns: Columns): Columns {
+  const taxes = columns.filter(({ kind }) => kind === 'tax');
+  if (taxes.length) return taxes;
+  // Few orders have a discount, which may be a tenth of the price like the VAT.
+  const inMost = columns.filter(({ kind, amounts }) => !kind && 2 * amounts.filter(Boolean).length > amounts.length);
+  return inMost.filter((vat) => columns.some(({ amounts }) => isVatFor(amounts, vat)));
+}
+
+/** The VAT of the orders, not that of the fees that others keep of them. Those stand behind the total. */
+function vatAmong(columns: Columns, vats: Columns, total: AmountColumn, named: ColumnMap): Found {
+  const own = vats.find((vat) => isVatFor(total.amounts, vat));
+  if (own) return own;
+  const fees = columns.filter(({ at, kind }) => at > total.at && (kind === 'fee' || kind === 'commission'));
+  const together = total.amounts.map((_, order) => sum(fees, ({ amounts }) => amounts[order]));
+  const charged = [...fees.map(({ amounts }) => amounts), together];
+  const others = vats.filter((vat) => !charged.some((amounts) => isVatFor(amounts, vat)));
+  if (others.length || !vats.length) return others.length > 1 ? others.find(({ at }) => at === named['tax']) : others[0];
+  const isPaidOut = columns.some((column) => column.kind === 'payout' && follows(column, total, columns));
+  return isPaidOut || fees.some(({ kind }) => kind === 'commission') ? undefined : 'unclear';
+}
+
+/** Whether the VAT of most orders comes on top of an amount. Without VAT, its title tells. */
+function isBeforeVat({ kind, amounts }: AmountColumn, vat: AmountColumn | undefined): boolean {
+  if (!vat) return kind === 'part';
+  const onTop = vat.amounts.filter((tax, order) => isVatOf(amounts[order] ?? 0, tax));
+  return 2 * onTop.length > vat.amounts.filter(Boolean).length;
+}
+
+/** The columns with the total and the VAT of orders. Those that the user has chosen stay. */
+export const amountColumns: NonNullable<Sought['amounts']> = ({ contents, titles, map, chosen, lacking }) => {
+  const without = (keys: readonly string[]): Record<string, number> =>
+    Object.fromEntries(Object.entries(map).filter(([key]) => !keys.includes(key)));
+  const columns = amountColumnsOf(contents, titles, without([...AMOUNTS, 'rate']));
+  const vats = vatsAmong(columns);
+  const found = without(['total', 'net', 'tax'].filter((key) => !chosen.includes(key)));
+  const known = columns.find(({ at }) => at === (found['total'] ?? found['net']));
+  const total = known ?? (lacking.includes('total') ? undefined : totalAmong(columns, vats, map));
+  if (!total || total === 'unclear') return { map: found, unclear: total ? ['total'] : [] };
+
+  const hasSaid = found['tax'] !== undefined || lacking.includes('tax');
+  const vat = hasSaid ? columns.find(({ at }) => at === found['tax']) : vatAmong(columns, vats, total, map);
+  const tax = vat === 'unclear' ? undefined : vat;
+  if (tax) found['tax'] = tax.at;
+  if (!known) found[isBeforeVat(total, tax) ? 'net' : 'total'] = total.at;
+  return { map: found, unclear: vat === 'unclear' ? ['tax'] : [] };
 };

@@ -54,15 +54,16 @@ export function ordersIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, readonl
   return orders;
 }
 
-const AMOUNTS = ['total', 'net', 'tax', 'refund'];
+export const AMOUNTS = ['total', 'net', 'tax', 'refund'];
 
 /** Reads an amount of an order. The file has one for each product if they differ anywhere, else that of the order again and again. */
 export function amountReader(
   orders: readonly (readonly FileRow[])[],
+  keys = AMOUNTS,
 ): (order: readonly FileRow[], key: string) => number | undefined {
   const isOfProducts = (key: string): boolean =>
     orders.some((order) => new Set(order.flatMap((row) => row.text(key) || [])).size > 1);
-  const ofProducts = AMOUNTS.filter(isOfProducts);
+  const ofProducts = keys.filter(isOfProducts);
   return (order, key) => {
     const amounts = order.flatMap((row) => row.amount(key) ?? []);
     return amounts.length && ofProducts.includes(key) ? sum(amounts) : amounts[0];
@@ -73,14 +74,14 @@ export function amountReader(
  * Whether the last row only has the sums of the others: spreadsheets add them without a label. What each product of an order repeats
  * may count once.
  */
-export function endsInSums(rows: readonly FileRow[]): boolean {
+export function endsInSums(rows: readonly FileRow[], amounts = AMOUNTS): boolean {
   const last = rows.at(-1);
   const others = rows.slice(0, -1);
-  const keys = AMOUNTS.filter((key) => last?.text(key));
+  const keys = amounts.filter((key) => last?.text(key));
   const hasOnlyFigures = last?.cells.every((cell) => cell === '' || isFigure(cell)) && !last.text('order');
   if (!last || !hasOnlyFigures || !others.length || !keys.length) return false;
   const orders = [...ordersIn(others).values()];
-  const amountIn = amountReader(orders);
+  const amountIn = amountReader(orders, keys);
   return keys.every((key) => {
     const sums = [sum(others, (row) => row.amount(key) ?? 0), sum(orders, (order) => amountIn(order, key) ?? 0)];
     return sums.some((total) => Math.abs(total - (last.amount(key) ?? 0)) <= others.length * halfUnit());

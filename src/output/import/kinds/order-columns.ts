@@ -1,0 +1,87 @@
+import { completed } from '../../../kernel/steps.ts';
+import type { CellContent } from '../../workbooks/file-sheet.ts';
+import { type ColumnMap, type Content, wordsOf } from '../file/import-columns.ts';
+import { tableRows } from '../file/import-rows.ts';
+import { amountReader, endsInSums, ordersIn } from './order-rows.ts';
+
+/** The columns of a file of orders that hold amounts. */
+
+/** What they hold, by their titles. The first that fits counts. */
+const KINDS = {
+  rate: /^(?:exchange |fx )?rate$|سعر (?:صرف|تحويل)/,
+  tax: /\b(?:tax(?:es)?|vat)\b|ضريب|ضرائب/,
+  commission: /\bcommissions?\b|عمول/,
+  fee: /\b(?:fees?|charges?|shipping|delivery|postage|freight|handling)\b|رسوم|شحن|توصيل|نقل|مصاريف|اجره/,
+  /** What an app or bank pays out. */
+  payout: /payout|settlement|proceeds|\btransfer|deposited|محول|تحويل|مستحقات/,
+  /** What customers still owe, got back, or paid before. */
+  rest: /\b(?:remaining|outstanding|refund(?:s|ed)?|wallet|gift card|store credit)\b|^balance(?: due)?$|متبقي|باقي|مسترجع|محفظه/,
+  discount: /\bdisc|coupon|rebate|\boffer|concession|\bsaved|خصم|خصوم|حسم|تنزيل|كوبون/,
+  /** What they pay beside the sale. */
+  extra: /\b(?:tips?|change)\b|\b(?:old|prev\w*) balance\b|بقشيش|اكرامي|رصيد سابق/,
+  /** What they pay beside the sale or as a part of it. */
+  deposit: /\b(?:deposit|balance)\b|عربون|تامين|رصيد/,
+  other: /\b(?:qty|quantity|weight|wt|pieces|points|cost|profit|cod)\b|items$|%|كميه|عدد|وزن|نقاط|تكلفه|ربح/,
+  part: /\bsub ?total\b|\b(?:products?|items?) total\b|\b(?:before|excl\w*|without|taxable|exempt)\b|\bnet sales\b|فرعي|سله|منتجات|قبل|بدون|غير|خاضع|معفي/,
+  total:
+    /\b(?:total|gross|net|amount|amt|value|payable|due|pay|paid|collected|sales|invoiced)\b|اجمالي|مجموع|كلي|نهائي|صافي|مبلغ|مستحق|مدفوع|محصل|مطلوب|قيمه/,
+};
+export type Kind = keyof typeof KINDS;
+
+/** One amount an order. */
+export type Amounts = readonly number[];
+
+export interface AmountColumn {
+  at: number;
+  kind: Kind | undefined;
+  /** Whether its title also speaks of a total: "Total fees". */
+  isTotal: boolean;
+  amounts: Amounts;
+}
+
+/** Whether nine of ten orders pass. Those for which the test is `undefined` don't count. */
+export function inNearlyAll(amounts: Amounts, test: (amount: number, order: number) => boolean | undefined): boolean {
+  let [right, wrong] = [0, 0];
+  for (const [order, amount] of amounts.entries()) {
+    const result = test(amount, order);
+    if (result) right++;
+    else if (result === false && ++wrong > amounts.length / 10) return false;
+  }
+  return right > 0 && right >= 9 * wrong;
+}
+
+/** A title without what is said of it: "Total with delivery". */
+const nameIn = (title: string): string =>
+  title.replace(/^(\S.*?) (?:(?:with|without|incl\w*|excl\w*|before|after|on)\b|(?:مع|شامل|بعد|قبل|بدون|غير) ).*/, '$1');
+
+/** The orders of the table with these columns, as the import reads them: `amountIn` takes the position of a column. */
+function ordersOf(contents: readonly Content[], known: ColumnMap) {
+  const keys = contents.map(({ at }) => String(at));
+  const rows = (contents[0]?.cells ?? []).map((_, row) => {
+    const cells: CellContent[] = [];
+    for (const { at, cells: own, figures } of contents) cells[at] = own[row] === '' ? '' : (figures[row] ?? own[row] ?? '');
+    return Array.from(cells, (cell) => cell ?? '');
+  });
+  const map = { ...known, ...Object.fromEntries(contents.map(({ at }) => [at, at])) };
+  const records = completed(tableRows({ rows, hdr: -1, map, cols: [] }, {})).filter(({ none }) => !none);
+  const orders = [...ordersIn(endsInSums(records, keys) ? records.slice(0, -1) : records).values()];
+  const amountIn = amountReader(orders, keys);
+  return (at: number): Amounts => orders.map((order) => amountIn(order, String(at)) ?? 0);
+}
+
+/** The columns of amounts. Those that are `known` hold something else. */
+export function amountColumnsOf(contents: readonly Content[], titles: readonly string[], known: ColumnMap): AmountColumn[] {
+  const amountsIn = ordersOf(contents, known);
+  const figures = contents.filter(({ at, kind }) => kind === 'figures' && !Object.values(known).includes(at));
+  const columns = figures.map(({ at, is }) => ({ at, isCode: is === 'code', amounts: amountsIn(at) }));
+  /** "Sales VAT 5%" is what is taxed. */
+  const isTax = (amounts: Amounts): boolean =>
+    inNearlyAll(amounts, (tax, order) => columns.some((other) => !other.isCode && 2 * tax <= (other.amounts[order] ?? 0)));
+  return columns.flatMap(({ at, isCode, amounts }) => {
+    const title = wordsOf(titles[at]);
+    const name = nameIn(title);
+    const kinds = (Object.keys(KINDS) as Kind[]).filter((kind) => KINDS[kind].test(kind === 'part' ? title : name));
+    const kind = kinds.find((kind) => kind !== 'tax' || isTax(amounts));
+    return kind || !isCode ? { at, kind, isTotal: kinds.includes('total'), amounts } : [];
+  });
+}
