@@ -374,6 +374,13 @@ describe('goods that are charged by the document into which they were loaded', (
       expectSound();
     });
 
+    test('and not more than the delivery holds, without its other goods', () => {
+      move('grn', 1, { lines: [{ item: 'BOLT', qty: 1, cost: 1 }] });
+      const lines = ['PIPE', 'BOLT'].map((item) => ({ item, qty: 1 }));
+      const invoice = save({ qty: 2, from: move('dn', 1, { lines }) }, { qty: 6, from: from[0] });
+      expect(refusal(() => issueSale(invoice))).toContain('Delivery DN-00003 has 1 of Pipe left to invoice');
+    });
+
     test('also when it has all that others have left', () => {
       for (const dn of from) chargePart(dn, 4);
       const rests = charge(2, 2);

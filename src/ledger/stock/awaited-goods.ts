@@ -492,9 +492,8 @@ function linkDeliveries(invoice: Stored<Sale>, deliveries: readonly Stored<Stock
   // Pieces may have moved from the line of one delivery to that of another.
   const hasRoom = isCharged(deliveries.flatMap(uninvoicedLines), invoice.lines);
   const whole = deliveries.filter((d) => hasNoPaper(d) && (hasRoom || isCharged(d.lines, linesFrom(d, invoice.lines))));
-  // When others have charged a part, more than they have left is refused.
-  const isPart = (d: Stored<StockDoc>): boolean => (partialInvoices(d.id).length ? chargesPart : hasLeftFor)(invoice, d);
-  const parts = deliveries.filter((d) => !whole.includes(d) && isPart(d));
+  // More than a delivery has left is refused: it would stay to be invoiced again.
+  const parts = deliveries.filter((d) => !whole.includes(d) && (hasLeftFor(invoice, d) || chargesPart(invoice, d)));
   const [shared, other] = parts;
   if (other) refuseParts(parts.findLast(hasNoPaper), other);
 
