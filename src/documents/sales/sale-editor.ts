@@ -4,6 +4,7 @@ import { redraw } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, listOf, S, setDOC } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
+import { ctyP } from '../../ledger/countries.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
@@ -11,6 +12,7 @@ import { contact, item, project, sale, stockDoc } from '../../ledger/lookups.ts'
 import type { Item, Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
 import { uninvoicedLines } from '../../ledger/stock/returned-goods.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
+import { tax } from '../../ledger/taxes.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, follow, inp, type Option, opt, put, sel, v } from '../../shell/fields.ts';
 import { choices, OPT, recordSel, withStored } from '../../shell/options.ts';
@@ -100,6 +102,16 @@ const oldInvoiceNote = (): string =>
     'The invoice is from your earlier program: enter what was returned or taken off, with its price and VAT. If its balance is wrong, import its file again instead.',
   );
 
+/** Whether a new invoice will charge VAT without the company's VAT number. */
+const lacksVatNumber = ({ id, kind }: Partial<Sale>): boolean =>
+  !id && !isNote(kind) && !S.settings.company.vat && !!ctyP().vat && tax('S').rate > 0;
+
+const vatNumberNote = (): string =>
+  L(
+    'لم يُدخل الرقم الضريبي لشركتك بعد، فلن يظهر في الفاتورة. شركتك غير مسجلة في الضريبة؟ اجعل النسبة الأساسية 0% في الإعدادات، تحت «الضرائب».',
+    "Your company's VAT number isn't entered yet, so the invoice won't have it. Not registered for VAT? Set the standard rate to 0% in the settings, under “Taxes”.",
+  );
+
 function editorBody(record: Partial<Sale>): Html {
   const note = isNote(record.kind);
   const [billed] = BILLED(record);
@@ -112,6 +124,7 @@ function editorBody(record: Partial<Sale>): Html {
   });
   return html`
     ${note && sale(record.orig)?.opening && html`<p class="note">${oldInvoiceNote()}</p>`}
+    ${lacksVatNumber(record) && html`<p class="note">${vatNumberNote()}</p>`}
     ${billed && html`<p class="note">${L(`الفاتورة عن ${ltr(billed)}، فلا يتغير عميلها`, `The invoice is for ${billed}, so its customer stays`)}</p>`}
     <div class="fgrid">
       ${fld(L('العميل', 'Customer'), partyChoice('customer', choice), 'span2', true)}

@@ -2,7 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { acc, role } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { r2, roundTo, sum } from '../../ledger/money.ts';
 import { tax } from '../../ledger/taxes.ts';
 import type { AiReadLine, AiReadResult } from '../ai/ai-calls.rules.ts';
 import type { AiDocument, AiDraft, AiDraftLine } from './reader.rules.ts';
@@ -45,7 +45,20 @@ function areSound(lines: readonly AiDraftLine[], { subtotal }: AiReadResult): bo
   return !subtotal || r2(difference) <= Math.max(1, Math.abs(subtotal) * 0.02);
 }
 
-export function aiDraft({ res: read = {} }: Readonly<AiDocument>): AiDraft {
+/** A company with a standard rate of 0% claims no VAT: what a document charges is part of its prices. */
+function withVatAsCost(read: AiReadResult): AiReadResult {
+  const [net, vat] = [amountOf(read), read.vat_amount ?? 0];
+  if (tax('S').rate || !(vat > 0)) return read;
+  const lines = (read.lines ?? []).map((line): AiReadLine => {
+    const withVat = (amount: AiReadLine['total']): AiReadLine['total'] =>
+      amount && roundTo(amount * (1 + (line.vat_rate ?? rateOf(read)) / 100), 1e6);
+    return { ...line, unit_price: withVat(line.unit_price), total: withVat(line.total) };
+  });
+  return { ...read, lines, subtotal: r2(net + vat) };
+}
+
+export function aiDraft({ res = {} }: Readonly<AiDocument>): AiDraft {
+  const read = withVatAsCost(res);
   const dir = read.direction === 'sale' ? 'sale' : 'purchase';
   const rate = rateOf(read);
   const common = {

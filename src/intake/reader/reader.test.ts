@@ -110,6 +110,26 @@ describe('the draft', () => {
     expect(pricesOf(read)).toEqual(prices);
   });
 
+  test.each<[string, AiReadResult, number[]]>([
+    ['with the price of each line', {}, [57.5]],
+    ['with the document, when the lines have it already', { lines: [{ desc: 'x', total: 230 }] }, [230]],
+    [
+      'by the rate of each line',
+      {
+        subtotal: 300,
+        lines: [
+          { desc: 'x', total: 200, vat_rate: 15 },
+          { desc: 'y', total: 100, vat_rate: 0 },
+        ],
+      },
+      [230, 100],
+    ],
+    ['unless there is none', { vat_amount: 0, total: 200 }, [50]],
+  ])('takes the VAT as cost where the company has no standard rate: %s', (_, read, prices) => {
+    for (const tax of S.settings.taxes) tax.rate = 0;
+    expect(pricesOf(read)).toEqual(prices);
+  });
+
   test('never uses an account that the company does not have', () => {
     const accountFor = (account_code: string) => aiDraft(document({ ...INVOICE, account_code })).lines[0]?.acc;
     const fallback = accountFor('');

@@ -42,12 +42,15 @@ test.each([
   ['SA', '', 'Simplified Tax Invoice', 1],
   ['AE', '100123456700003', 'Tax Invoice', 0],
   ['QA', '', 'Invoice', 0],
+  // Companies that aren't registered for VAT.
+  ['SA', '310245678900003', 'Invoice', 1, {}, 0],
   // The previous software has issued the invoice.
   ['SA', '310245678900003', 'Opening Balance', 0, { opening: true, ref: 'OLD-7' }],
-] as [string, string, string, number, object?][])(
+] as [string, string, string, number, object?, number?][])(
   'an invoice in %s to a customer with the tax number "%s" is a %s',
-  (country, vat, title, codes, earlier = {}) => {
+  (country, vat, title, codes, earlier = {}, rate = 15) => {
     S.settings.company.country = country;
+    Object.assign(S.settings.taxes.find(({ code }) => code === 'S') as object, { rate });
     Object.assign(S.contacts[0] as object, { vat });
     const form = buildForm('sale', issueSale(saveSale({ ...invoice(), id: '', ...earlier }).id).id)?.markup.text ?? '';
     expect(/<h1>.*?<\/h1><small lang="en">(.*?)</.exec(form)?.[1]).toBe(title);
@@ -61,8 +64,9 @@ test('a draft invoice is marked; an issued one keeps its number, tax rate and pr
   expect(printed('sale', d.id)).toContain('DRAFT');
   issueSale(d.id);
   S.audit[S.audit.length - 1] = { at: '', user: 'noura', act: 'issue', what: 'invoice', ref: d.no };
-  for (const tax of S.settings.taxes) tax.rate = 5;
+  for (const tax of S.settings.taxes) tax.rate = 0;
   const form = printed('sale', d.id);
+  expect(form.join()).toContain('Simplified Tax Invoice');
   expect(form).not.toContain('DRAFT');
   expect(form).toContain('1|Steel pipe|2|100.00|20.00|15%|27.00|207.00');
   expect(form).toContain('Total SAR|207.00');

@@ -8,6 +8,7 @@ import { contact, item, project, sale } from '../../ledger/lookups.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { type CountedLine, docTotals, lineCalc, withRates } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
+import { tax } from '../../ledger/taxes.ts';
 import { zatcaTLV } from '../../ledger/vat/tax-qr.ts';
 import { M, Q, unitPrices } from '../../shell/cells.ts';
 import { bl, boxes, docPeople, type Form, latin, linesTable, partyBox, pfBox, pfDate, typed, wordsBox } from './form.ts';
@@ -18,7 +19,9 @@ import { qrImage } from './qr.ts';
 export function saleTitle(invoice: Readonly<Sale>): Form['t'] {
   if (invoice.kind === 'cn') return ['إشعار دائن', 'Credit Note'];
   if (invoice.opening) return ['رصيد افتتاحي', 'Opening Balance'];
-  if (!ctyP().vat) return ['فاتورة', 'Invoice'];
+  // A company that isn't registered for VAT has a standard rate of 0%. An issued invoice keeps the one of its own lines.
+  const standard = withRates(invoice.lines).find((line) => line.tax === 'S')?.rate ?? tax('S').rate;
+  if (!ctyP().vat || !standard) return ['فاتورة', 'Invoice'];
   return contact(invoice.ct)?.vat ? ['فاتورة ضريبية', 'Tax Invoice'] : ['فاتورة ضريبية مبسطة', 'Simplified Tax Invoice'];
 }
 
