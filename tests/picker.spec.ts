@@ -1,5 +1,5 @@
 import { expect, test } from '@playwright/test';
-import type { Contact } from '../src/ledger/records.ts';
+import type { Contact, Project, StockDoc } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
 import { typeText } from './steps.ts';
 
@@ -80,4 +80,24 @@ test('one of thousands of items, or of a hundred customers, is found by a part o
   await expect(items.filter({ hasText: 'P-2000 ' })).toBeInViewport();
   for (let n = 0; n < 60; n++) await page.keyboard.press('ArrowUp');
   await expect(items.filter({ hasText: 'P-1940 ' })).toBeInViewport();
+});
+
+test('eight customers or projects are searched, and show what a loaded delivery has chosen', async ({ page }) => {
+  await openBooks(page, 'sales', {
+    change(d) {
+      for (let n = 1; n <= 8; n++) {
+        d.contacts.push({ id: `c${n}`, kind: 'customer', code: `C-${n}`, ar: '', en: `Shop ${n}`, active: true } as Contact);
+        d.projects.push({ id: `p${n}`, code: `P-${n}`, ar: '', en: `Site ${n}`, active: true } as Project);
+      }
+      d.items.push({ id: 'i1', code: 'I-1', ar: '', en: 'Pipe', type: 'stock', cat: '', price: 5, active: true });
+      const note = { id: 'd1', kind: 'dn', no: 'DN-00001', date: '2026-12-01', status: 'posted' };
+      d.stockDocs.push({ ...note, ct: 'c5', proj: 'p3', lines: [{ item: 'i1', qty: 2 }] } as StockDoc);
+    },
+  });
+  await page.getByRole('button', { name: 'New invoice' }).click();
+  await page.locator('#s_dn').focus();
+  await page.locator('#s_dn').selectOption('d1');
+  await page.getByRole('button', { name: 'Load' }).click();
+  await expect(page.locator('#s_ct + .pick')).toHaveText('C-5 · Shop 5');
+  await expect(page.locator('#s_proj + .pick')).toHaveText('P-3 · Site 3');
 });

@@ -16,6 +16,8 @@ interface ChoiceList {
   all: () => Option[];
   /** How many records it is about, when there can be thousands. */
   count?: () => number;
+  /** From how many on it is searched, where they are neither people, items nor projects. */
+  shortest?: number;
   /** The label of a value, also of a record that is no longer offered. */
   label: (value: string) => string | undefined;
   /** For lists of accounts: which ones they offer. */
@@ -68,8 +70,8 @@ export function lazySel({ id, on, own }: ChoiceField, list: string, value = '', 
   `;
 }
 
-/** Shorter lists stay plain lists. */
-const SHORTEST = { accounts: 4, others: 40 };
+/** Shorter lists stay plain lists. Names are searched early: in an open plain list, typing one finds nothing. */
+export const SHORTEST = { accounts: 4, names: 8, others: 40 };
 
 /** Whether the list offers accounts and nothing else. */
 export function offersAccounts(list: HTMLSelectElement): boolean {
@@ -81,11 +83,15 @@ export function offersAccounts(list: HTMLSelectElement): boolean {
   return true;
 }
 
-/** Whether the list offers many entries, or several accounts: then they are searched in a popup. */
+/** Whether the list offers several customers, suppliers, items, employees or projects. */
+const offersNames = ({ options }: HTMLSelectElement): boolean =>
+  [...options].filter(({ value }) => contact(value) ?? item(value) ?? employee(value) ?? project(value)).length >= SHORTEST.names;
+
+/** Whether the list offers many entries, or several names or accounts: then they are searched in a popup. */
 export function isSearched(list: HTMLSelectElement): boolean {
   if (!S?.accounts || list.multiple) return false;
   const source = CHOICES[list.dataset['list'] ?? ''];
-  if (source?.count) return source.count() >= SHORTEST.others;
+  if (source?.count) return source.count() >= (source.shortest ?? SHORTEST.names);
   if (source) {
     const { accounts } = source;
     let offered = 0;
@@ -96,7 +102,7 @@ export function isSearched(list: HTMLSelectElement): boolean {
   }
   const { length, 0: first } = list.options;
   const offered = first?.value ? length : length - 1;
-  return offered >= SHORTEST.others || (offered >= SHORTEST.accounts && offersAccounts(list));
+  return offered >= SHORTEST.others || (offered >= SHORTEST.accounts && offersAccounts(list)) || offersNames(list);
 }
 
 /** Everything that a list offers, whether it is filled or not. */

@@ -1,4 +1,5 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
+import { DRAWN } from '../kernel/morph.ts';
 import { slot } from '../kernel/slot.ts';
 import { L, westernDigits } from '../kernel/texts.ts';
 import { type Field, noteRead } from '../kernel/typed.ts';
@@ -139,6 +140,8 @@ export const v = (id: string): string => {
 export const put = (id: string, value: string | number = ''): void => {
   const field = document.getElementById(id) as Field | null;
   if (field) field.value = String(value);
+  // The button in place of a searched list shows what is chosen.
+  if (field?.hidden) DRAWN(field.parentElement as HTMLElement);
 };
 
 /** Sets a control to what follows from other fields, unless something has been typed into it. */

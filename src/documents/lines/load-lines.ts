@@ -3,7 +3,7 @@ import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { fail, L, ltr } from '../../kernel/texts.ts';
 import { bill, item, role, sale, stockDoc } from '../../ledger/lookups.ts';
-import { CHOICES, lazySel } from '../../shell/choices.ts';
+import { CHOICES, lazySel, SHORTEST } from '../../shell/choices.ts';
 import { fld, type Option } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
 import type { GridLine } from './line-columns.ts';
@@ -33,7 +33,7 @@ function loadControls({ link, id, documents }: Source): Html {
   // A document that was loaded and then billed elsewhere is no longer offered, but still shown.
   const label = (value: string): string | undefined =>
     offered().find(([document]) => document === value)?.[1] ?? linked(value)?.no;
-  CHOICES[id] = { all: offered, count: () => offered().length, label };
+  CHOICES[id] = { all: offered, count: () => offered().length, shortest: SHORTEST.others, label };
   const several = DOC?.[link] === '' && severalLoaded(DOC);
   const placeholder = several || (offered().length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None'));
   return html`

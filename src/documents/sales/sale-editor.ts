@@ -108,7 +108,7 @@ const lacksVatNumber = ({ id, kind }: Partial<Sale>): boolean =>
 
 const vatNumberNote = (): string =>
   L(
-    'لم يُدخل الرقم الضريبي لشركتك بعد، فلن يظهر في الفاتورة. شركتك غير مسجلة في الضريبة؟ اجعل النسبة الأساسية 0% في الإعدادات، تحت «الضرائب».',
+    `لم يُدخل الرقم الضريبي لشركتك بعد، فلن يظهر في الفاتورة. شركتك غير مسجلة في الضريبة؟ اجعل النسبة الأساسية ${ltr('0%')} في الإعدادات، تحت «الضرائب».`,
     "Your company's VAT number isn't entered yet, so the invoice won't have it. Not registered for VAT? Set the standard rate to 0% in the settings, under “Taxes”.",
   );
 

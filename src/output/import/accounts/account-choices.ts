@@ -5,7 +5,7 @@ import { audit } from '../../../ledger/audit.ts';
 import { acc, accLabel, role } from '../../../ledger/lookups.ts';
 import { faNextCode } from '../../../ledger/posting/asset-accounts.ts';
 import type { Account } from '../../../ledger/records.ts';
-import { CHOICES } from '../../../shell/choices.ts';
+import { CHOICES, SHORTEST } from '../../../shell/choices.ts';
 import type { Option } from '../../../shell/fields.ts';
 import type { ImportedRow } from '../kinds/import-kind.ts';
 import { type FileAccount, headerFor } from './file-accounts.ts';
@@ -56,7 +56,12 @@ export function everydayKinds(): Option[] {
   return [...shared, ...kinds.flatMap(([header, text]): Option[] => (header ? [[`+${header}`, text]] : []))];
 }
 
-CHOICES['fileAccounts'] = { all: accountChoices, count: () => S.accounts.length, label: choiceLabel };
+CHOICES['fileAccounts'] = {
+  all: accountChoices,
+  count: () => S.accounts.length,
+  shortest: SHORTEST.others,
+  label: choiceLabel,
+};
 
 /** The question that the preview asks about a row. */
 export const accountChoice = (
