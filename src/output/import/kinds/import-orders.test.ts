@@ -179,6 +179,16 @@ test.each([
     ['1 115 15 S', '2 230 30 S'],
   ],
   [
+    'what is left after a discount, also where VAT was taken before it',
+    'رقم الطلب,التاريخ,الإجمالي,الضريبة,الخصم,بعد الخصم\n1,2026-06-01,115,15,0,115\n2,2026-06-01,230,30,23,207',
+    ['1 115 15 S', '2 207 27 S'],
+  ],
+  [
+    'the total beside the numbers of taxpayers',
+    'Order,Date,Customer VAT no.,Total\n1,2026-06-01,300123456700003,115\n2,2026-06-01,300765432100003,230',
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
     'the net amount of a clinic whose patients pay no VAT',
     'رقم الطلب,التاريخ,القيمة,الخصم,الضريبة,الصافي\n1,2026-06-01,100,10,0,90\n2,2026-06-01,200,0,0,200',
     ['1 90 0 Z', '2 200 0 Z'],

@@ -12,19 +12,21 @@ const KINDS = {
   tax: /\b(?:tax(?:es)?|vat)\b|ضريب|ضرائب/,
   commission: /\bcommissions?\b|عمول/,
   fee: /\b(?:fees?|charges?|shipping|delivery|postage|freight|handling)\b|رسوم|شحن|توصيل|نقل|مصاريف|اجره/,
+  /** What the seller has paid or earned. */
+  inner: /\b(?:cost|profit|margin)\b|تكلفه|ربح/,
   /** What an app or bank pays out. */
   payout: /payout|settlement|proceeds|\btransfer|deposited|محول|تحويل|مستحقات/,
   /** What customers still owe, got back, or paid before. */
   rest: /\b(?:remaining|outstanding|refund(?:s|ed)?|wallet|gift card|store credit)\b|^balance(?: due)?$|متبقي|باقي|مسترجع|محفظه/,
-  discount: /\bdisc|coupon|rebate|\boffer|concession|\bsaved|خصم|خصوم|حسم|تنزيل|كوبون/,
+  discount: /\bdisc(?:ounts?)?\b|coupon|rebate|\boffers?$|concession|\bsaved|خصم|خصوم|حسم|تنزيل|كوبون/,
   /** What they pay beside the sale. */
   extra: /\b(?:tips?|change)\b|\b(?:old|prev\w*) balance\b|بقشيش|اكرامي|رصيد سابق/,
   /** What they pay beside the sale or as a part of it. */
   deposit: /\b(?:deposit|balance)\b|عربون|تامين|رصيد/,
-  other: /\b(?:qty|quantity|weight|wt|pieces|points|cost|profit|cod)\b|items$|%|كميه|عدد|وزن|نقاط|تكلفه|ربح/,
-  part: /\bsub ?total\b|\b(?:products?|items?) total\b|\b(?:before|excl\w*|without|taxable|exempt)\b|\bnet sales\b|فرعي|سله|منتجات|قبل|بدون|غير|خاضع|معفي/,
+  other: /\b(?:qty|quantity|weight|wt|pieces|points)\b|items$|%|كميه|عدد|وزن|نقاط/,
+  part: /\bsub ?total\b|\b(?:products?|items?) total\b|\b(?:before|excl\w*|without|taxable|exempt|regular|original)\b|\bnet sales\b|فرعي|سله|منتجات|قبل|بدون|غير|خاضع|معفي/,
   total:
-    /\b(?:total|gross|net|amount|amt|value|payable|due|pay|paid|collected|sales|invoiced)\b|اجمالي|مجموع|كلي|نهائي|صافي|مبلغ|مستحق|مدفوع|محصل|مطلوب|قيمه/,
+    /\b(?:total|gross|net|amount|amt|value|payable|due|pays?|paid|charged|collect(?:ed)?|sales|invoiced|final|grand)\b|^after$|^بعد$|اجمالي|مجموع|كلي|نهائي|صافي|مبلغ|مستحق|مدفوع|محصل|مطلوب|قيمه/,
 };
 export type Kind = keyof typeof KINDS;
 
@@ -50,9 +52,11 @@ export function inNearlyAll(amounts: Amounts, test: (amount: number, order: numb
   return right > 0 && right >= 9 * wrong;
 }
 
-/** A title without what is said of it: "Total with delivery". */
+/** A title without what is said of it: "Total with delivery", "After discount". */
 const nameIn = (title: string): string =>
-  title.replace(/^(\S.*?) (?:(?:with|without|incl\w*|excl\w*|before|after|on)\b|(?:مع|شامل|بعد|قبل|بدون|غير) ).*/, '$1');
+  title
+    .replace(/^(after|before|بعد|قبل) .*/, '$1')
+    .replace(/^(\S.*?) (?:(?:with|without|incl\w*|excl\w*|before|after|on)\b|(?:مع|شامل|بعد|قبل|بدون|غير) ).*/, '$1');
 
 /** The orders of the table with these columns, as the import reads them: `amountIn` takes the position of a column. */
 function ordersOf(contents: readonly Content[], known: ColumnMap) {
@@ -72,7 +76,10 @@ function ordersOf(contents: readonly Content[], known: ColumnMap) {
 /** The columns of amounts. Those that are `known` hold something else. */
 export function amountColumnsOf(contents: readonly Content[], titles: readonly string[], known: ColumnMap): AmountColumn[] {
   const amountsIn = ordersOf(contents, known);
-  const figures = contents.filter(({ at, kind }) => kind === 'figures' && !Object.values(known).includes(at));
+  // The numbers of phones and taxpayers are no amounts.
+  const figures = contents
+    .filter(({ at, kind }) => kind === 'figures' && !Object.values(known).includes(at))
+    .filter(({ texts }) => !texts.every((text) => /^\d{9,}$/.test(text)));
   const columns = figures.map(({ at, is }) => ({ at, isCode: is === 'code', amounts: amountsIn(at) }));
   /** "Sales VAT 5%" is what is taxed. */
   const isTax = (amounts: Amounts): boolean =>

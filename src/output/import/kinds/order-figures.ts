@@ -26,15 +26,19 @@ const isVatFor = (amounts: Amounts, vat: AmountColumn): boolean => isVatIn(amoun
 /** How many columns may lie between an amount and the total. All ways to combine them are tried. */
 const MOST_STEPS = 12;
 
+/** What a total has more than an amount that follows from it, or less. */
+type Signs = Partial<Record<Kind, 1 | -1>>;
+const PARTS: Signs = { tax: 1, commission: 1, fee: 1, discount: -1 };
+const PAYMENTS: Signs = { ...PARTS, rest: 1, extra: -1 };
+
 /**
- * Whether an amount follows from the total: less the same VAT, delivery and fees, before the same discounts, with what is paid beside
- * the sale, or at the exchange rate of the file. A deposit only counts as paid beside a total that `hasVat`: else it may be a part.
+ * Whether an amount follows from the total: less the same VAT, delivery and fees, before the same discounts, or at the exchange rate of
+ * the file.
  */
-function follows(part: AmountColumn, total: AmountColumn, columns: Columns, hasVat = false): boolean {
+function follows(part: AmountColumn, total: AmountColumn, columns: Columns, known: Signs): boolean {
   // An app may pay for discounts itself.
-  const discount = columns.some(({ kind }) => kind === 'commission') ? 0 : -1;
-  const deposit = hasVat ? -1 : 0;
-  const signs: Partial<Record<Kind, number>> = { tax: 1, commission: 1, fee: 1, rest: 1, extra: -1, discount, deposit };
+  const { discount, ...others } = known;
+  const signs: Signs = columns.some(({ kind }) => kind === 'commission') ? others : known;
   const filled = ({ amounts }: AmountColumn): number => amounts.filter(Boolean).length;
   const steps = columns
     .filter((column) => column.kind && signs[column.kind] && filled(column) && ![part.at, total.at].includes(column.at))
@@ -50,17 +54,18 @@ function follows(part: AmountColumn, total: AmountColumn, columns: Columns, hasV
   };
   const rates = columns.find(({ kind }) => kind === 'rate')?.amounts;
   const converted = total.amounts.map((amount, order) => amount * (rates?.[order] || 1));
-  return areSame(part.amounts, converted) || isReached([], steps);
+  const isNet = inNearlyAll(part.amounts, (net, order) => isVatOf(net, (total.amounts[order] ?? 0) - net));
+  return areSame(part.amounts, converted) || isNet || isReached([], steps);
 }
 
 /** The total of the orders: of the columns that could be it, the one from which all others follow. */
 function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
   const amounts = columns
     .filter((column) => !vats.includes(column) && column.amounts.some(Boolean))
-    .filter(({ kind }) => !kind || ['commission', 'fee', 'payout', 'part', 'total'].includes(kind))
+    .filter(({ kind }) => !kind || ['commission', 'fee', 'inner', 'payout', 'part', 'total'].includes(kind))
     .map((column) => ({ ...column, hasVat: vats.some((vat) => isVatIn(column.amounts, vat)) }));
   const facts = amounts.map((column) => {
-    const hasParts = amounts.some((part) => !areSame(part.amounts, column.amounts) && follows(part, column, columns));
+    const hasParts = amounts.some((part) => !areSame(part.amounts, column.amounts) && follows(part, column, columns, PARTS));
     const isProven = column.hasVat || hasParts;
     // "Total fees" are what schools charge, and what apps keep.
     const isCalled = column.kind === 'total' || (column.kind === 'fee' && column.isTotal && isProven);
@@ -77,11 +82,13 @@ function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
       // A smaller amount without the VAT of the total is a part of it, or of what was paid.
       const couldBeIt = other.isCalled && (isLarger || other.hasVat || !total.hasVat);
       const speaksAgainst = couldBeIt || (isLarger && !total.isProven);
-      return !speaksAgainst || other === total || follows(other, total, columns, total.hasVat);
+      // Beside its VAT, a deposit can't be a part of the total.
+      const signs: Signs = total.hasVat ? { ...PAYMENTS, deposit: -1 } : PAYMENTS;
+      return !speaksAgainst || other === total || follows(other, total, columns, signs);
     }),
   );
-  const total = certain.find(({ at }) => at === named['total']) ?? certain[0];
-  return total && certain.every((other) => areSame(other.amounts, total.amounts)) ? total : 'unclear';
+  const best = certain.filter((total) => certain.every((other) => other === total || follows(other, total, columns, PAYMENTS)));
+  return best.find(({ at }) => at === named['total']) ?? best[0] ?? 'unclear';
 }
 
 /** The columns that may hold the VAT of the orders. */
@@ -102,7 +109,7 @@ function vatAmong(columns: Columns, vats: Columns, total: AmountColumn, named: C
   const charged = [...fees.map(({ amounts }) => amounts), together];
   const others = vats.filter((vat) => !charged.some((amounts) => isVatFor(amounts, vat)));
   if (others.length || !vats.length) return others.length > 1 ? others.find(({ at }) => at === named['tax']) : others[0];
-  const isPaidOut = columns.some((column) => column.kind === 'payout' && follows(column, total, columns));
+  const isPaidOut = columns.some((column) => column.kind === 'payout' && follows(column, total, columns, PARTS));
   return isPaidOut || fees.some(({ kind }) => kind === 'commission') ? undefined : 'unclear';
 }
 
