@@ -368,6 +368,16 @@ describe('goods that are charged by the document into which they were loaded', (
       expectSound();
     });
 
+    test('and names all of more than two, whose free pieces can be added in one line', () => {
+      from.push(move('dn', 6));
+      const loaded = from.map((id) => ({ qty: 5, from: id }));
+      const short = save(...loaded);
+      expect(refusal(() => issueSale(short))).toBe(refused('DN-00001, DN-00002, DN-00003'));
+      issueSale(save(...loaded, { qty: 3, price: 0 }));
+      expect(from.map(left)).toEqual([0, 0, 0]);
+      expectSound();
+    });
+
     test('and what is typed completes the other', () => {
       issueSale(save({ qty: 5, from: from[0] }, { qty: 5, from: from[1] }, { price: 0 }));
       expect(from.map(left)).toEqual([1, 0]);

@@ -471,15 +471,21 @@ export function byDelivery(lines: readonly SaleLine[]): SaleLine[] {
   return assigned;
 }
 
-/** Refuses an invoice for parts of two deliveries. One that others have charged, too, can't be put on it as a whole. */
-function refuseParts(whole: Stored<StockDoc> | undefined, { no }: Stored<StockDoc>): never {
-  const [ar, en] = whole
+/**
+ * Refuses an invoice for parts of several deliveries. One that others have charged, too, can't be put on it as a whole. Of more than
+ * two, all are named: what is free is then added in one line.
+ */
+function refuseParts(parts: readonly Stored<StockDoc>[]): never {
+  const open = parts.filter(hasNoPaper).slice(parts.length > 2 ? 0 : -1);
+  const numbers = (open.length ? open : parts.slice(-1)).map(({ no }) => no);
+  const [ar, en] = [numbers.map(ltr).join('، '), numbers.join(', ')];
+  const way = open.length
     ? [
-        `أضف إليها كل بضاعة ${ltr(whole.no)}، والمجاني منها بسعر صفر، أو أصدر لها فاتورة مستقلة`,
-        `Put all goods of ${whole.no} on it, free ones at price 0, or give them their own invoice`,
+        `أضف إليها كل بضاعة ${ar}، والمجاني منها بسعر صفر، أو أصدر لها فاتورة مستقلة`,
+        `Put all goods of ${en} on it, free ones at price 0, or give them their own invoice`,
       ]
-    : [`أصدر لبضاعة ${ltr(no)} فاتورة مستقلة`, `Give the goods of ${no} their own invoice`];
-  fail(`تأخذ الفاتورة جزءاً من سند تسليم واحد فقط. ${ar}`, `An invoice can take a part of one delivery only. ${en}`);
+    : [`أصدر لبضاعة ${ar} فاتورة مستقلة`, `Give the goods of ${en} their own invoice`];
+  fail(`تأخذ الفاتورة جزءاً من سند تسليم واحد فقط. ${way[0]}`, `An invoice can take a part of one delivery only. ${way[1]}`);
 }
 
 /**
@@ -494,8 +500,8 @@ function linkDeliveries(invoice: Stored<Sale>, deliveries: readonly Stored<Stock
   const whole = deliveries.filter((d) => hasNoPaper(d) && (hasRoom || isCharged(d.lines, linesFrom(d, invoice.lines))));
   // More than a delivery has left is refused: it would stay to be invoiced again.
   const parts = deliveries.filter((d) => !whole.includes(d) && (hasLeftFor(invoice, d) || chargesPart(invoice, d)));
-  const [shared, other] = parts;
-  if (other) refuseParts(parts.findLast(hasNoPaper), other);
+  if (parts.length > 1) refuseParts(parts);
+  const [shared] = parts;
 
   for (const d of whole) keep(d).invoiced = invoice.id;
   if (shared) Object.assign(keep(invoice), { dn: shared.id, part: true });
