@@ -116,7 +116,7 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
     const released = listed(releasedAwards(last, run).map(({ emp, amt }) => `${nm(employee(emp))} ${ltr(fmt(amt))}`));
     if (released) {
       GATE.msg = L(
-        `تم ترحيل المخصص، وهو يعكس مكافآت موظفين أُوقفوا بلا مخالصة نهائية: ${released}. من يستحق مكافأته رحّل مخالصته`,
+        `تم ترحيل المخصص، وأُسقطت منه مكافآت موظفين أُوقفوا بلا مخالصة نهائية: ${released}. من يستحق منهم مكافأته رحّل مخالصته`,
         `Provision posted. It releases the awards of employees who were deactivated without a final settlement: ${released}. If an award is still due, post the settlement`,
       );
       // With a button, the message stays long enough to be read.
