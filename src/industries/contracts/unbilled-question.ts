@@ -33,8 +33,8 @@ function questionBefore(isEnd: boolean, contract: Contract): string {
 
   if (!due.length && !isEnd)
     return L(
-      `إذا بقي العقد موقوفاً بعد ${ltr(running.date)}، فلن تصدر فاتورة ${billed(contract, [running])}.`,
-      `If the contract is still paused after ${running.date}, the invoice for ${billed(contract, [running])} is skipped.`,
+      `تستحق فاتورة ${billed(contract, [running])} في ${ltr(running.date)}، ولا تصدر ما دام العقد موقوفاً.`,
+      `The invoice for ${billed(contract, [running])} falls due on ${running.date}, and isn't issued while the contract is paused.`,
     );
   const left = billed(contract, isEnd ? unbilled : due);
   const neverBill = L(`ترك ${left} دون فوترة نهائياً؟`, `Never bill ${left}?`);
