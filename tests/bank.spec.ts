@@ -79,3 +79,33 @@ test('what a statement without a balance leaves open is asked once for each bank
   await button(page, 'Import 1 line').click();
   await expect(page.getByRole('row', { name: '2026-11-08 TRF FEE' })).toBeVisible();
 });
+
+test('kinds of transactions beside amounts without signs are asked about once', async ({ page }) => {
+  await openBooks(page, 'bankrec');
+  const choose = async (...lines: string[]): Promise<void> => {
+    await button(page, 'Import statement').click();
+    const buffer = Buffer.from(['Date,Transaction Type,Details,Amount', ...lines].join('\n'));
+    await page.locator('.dlg input[type=file]').setInputFiles({ name: 'week.csv', mimeType: 'text/csv', buffer });
+  };
+  await choose('2026-11-02,Purchase,Fuel,50', '2026-11-03,Transfer,Alnoor,900', '2026-11-04,Refund,Fuel,20');
+  const kinds = page.getByRole('group', { name: 'Which of these went out of the account?' }).getByRole('checkbox');
+  const ticked = (): Promise<boolean[]> => kinds.evaluateAll((boxes) => boxes.map((box) => (box as HTMLInputElement).checked));
+  const sums = page.locator('.dlg .sums');
+  await expect(kinds).toHaveCount(3);
+  expect(await ticked()).toEqual([true, false, false]);
+  await kinds.nth(1).focus();
+  await page.keyboard.press('Space');
+  await expect(kinds.nth(1)).toBeFocused();
+  expect(await ticked()).toEqual([true, true, false]);
+  await expect(sums).toHaveCount(0);
+  await button(page, 'Continue').last().click();
+  await expect(sums).toContainText('In20.00Out950.00');
+  // The answers can still be corrected.
+  await kinds.nth(1).uncheck();
+  await expect(sums).toContainText('In920.00Out50.00');
+  await button(page, 'Import 3 lines').click();
+  await expect(page.getByRole('row', { name: '2026-11-03 Transfer Alnoor' })).toBeVisible();
+
+  await choose('2026-11-09,Transfer,Danah,70', '2026-11-10,Purchase,Fuel,30');
+  await expect(sums).toContainText('In70.00Out30.00');
+});

@@ -28,6 +28,7 @@ export const bankStatement = formOf<BankStatement>()({
     order: z.enum(['dmy', 'mdy']).optional(),
     decimalCommas: flag.optional(),
     owed: flag.optional(),
+    paid: z.record(text, flag).optional(),
     out: text.optional(),
   }).optional(),
 });

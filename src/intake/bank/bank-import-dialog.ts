@@ -9,7 +9,7 @@ import { bDate, type DateOrder } from '../../output/import/file/written-values.r
 import { bCSV, bReadFile, TABLE_FILES } from '../../output/workbooks/table-file.ts';
 import { D, dateRange, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { area, fld, type Option, raw, sel, v } from '../../shell/fields.ts';
+import { area, chk, fld, type Option, raw, sel, v } from '../../shell/fields.ts';
 import { go } from '../../shell/frame.ts';
 import { attempt, succeeded } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
@@ -26,7 +26,8 @@ import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './
 import { suggestionsFor } from './bank-matching.ts';
 import { bReady } from './bank-suggestion.ts';
 import { firstBreak } from './running-balance.ts';
-import { type StatedAccount, statedAccount } from './statement-account.ts';
+import { seemsPaid } from './side-words.ts';
+import { balancesBefore, type StatedAccount, statedAccount } from './statement-account.ts';
 import {
   bDetect,
   isUsable,
@@ -35,7 +36,7 @@ import {
   statementSheets,
   withColumns,
 } from './statement-columns.ts';
-import { bBuild, type StatementLines, type StatementTable, unreadDates } from './statement-lines.ts';
+import { bBuild, isOfLine, type StatementLines, type StatementTable, unreadDates } from './statement-lines.ts';
 import { accountNotes } from './statement-notes.ts';
 import { bPdf, type PdfStatement } from './statement-pdf.ts';
 
@@ -210,17 +211,33 @@ const columnChoices = ({ rows, titles }: BankImportState): Option[] =>
     titles[at] || L(`عمود ${at + 1}`, `Column ${at + 1}`),
   ]);
 
-/** Asks which of the words beside the amounts stands for money out. */
-const askWord = (words: readonly string[], out = ''): Html =>
-  fld(
-    L('أي كلمة بجانب المبلغ تعني أنه خرج من الحساب؟', 'Which word beside the amount means money out?'),
-    sel('bi_out', [...words.map((word) => [word, word] as const), ['-', L('لا شيء منها', 'None of these')]], out, {
-      ph: L('اختر', 'Choose'),
-      on: 'biout',
-    }),
-    '',
-    true,
-  );
+/** Whether a tick box says that amounts went out: as the user has said, or as such transactions usually do. */
+const isTicked = (word: string, isPaid: boolean | undefined): boolean => isPaid ?? seemsPaid(word);
+
+const hasOpenWords = ({ words = {} }: BankImportState['unclear']): boolean => Object.values(words).includes(undefined);
+
+/** Asks which amounts without a sign went out, by the words beside them or by their lines. */
+function askWords(unclear: BankImportState['unclear']): Html {
+  const { words = {}, lines = {} } = unclear;
+  const question = L('أي مما يلي خرج من الحساب؟', 'Which of these went out of the account?');
+  const captionOf = (word: string): Html => {
+    const line = lines[word];
+    return line
+      ? html`<span>${D(line.date)} · ${M(Math.abs(line.amt))} · <bdi>${line.desc}</bdi></span>`
+      : html`<bdi>${word}</bdi>`;
+  };
+  return html`
+    <div class="fld full" role="group" aria-label="${question}">
+      <span>${question} <i>*</i></span>
+      <div class="ticks${Object.values(lines).length > 0 && ' long'}">
+        ${Object.entries(words).map(([word, isPaid], at) =>
+          chk(`bi_word${at}`, isTicked(word, isPaid), captionOf(word), { on: `biword:${at}` }),
+        )}
+      </div>
+      ${hasOpenWords(unclear) && html`<div><button class="btn" data-a="biwords">${L('متابعة', 'Continue')}</button></div>`}
+    </div>
+  `;
+}
 
 /** Asks what a balance means that grows with payments. */
 const askDebt = (owed: boolean | undefined): Html =>
@@ -265,7 +282,7 @@ function columnPanel(state: BankImportState): Html {
         )}
         ${fld(L('صيغة التاريخ', 'Date format'), sel('bi_order', orders, state.order, { ph: L('اختر', 'Choose'), on: 'biord' }))}
         ${unclear.comma && askComma(unclear.comma, answers.decimalCommas, 'bicomma')}
-        ${unclear.words && askWord(unclear.words, answers.out)}
+        ${unclear.words && askWords(unclear)}
         ${unclear.debt && askDebt(answers.owed)}
       </div>
     </section>
@@ -287,7 +304,7 @@ function bMapUI(state: BankImportState): void {
 /** Reads the lines with what is known of the file. */
 function bPreviewBuild(state: BankImportState): void {
   try {
-    const { lines, order, isOpen, ...reading } = bBuild(state, state.answers);
+    const { lines, order, isOpen, ...reading } = bBuild(state, state.answers, (date) => balancesBefore(state.acc, date));
     Object.assign(state, {
       ...reading,
       parsed: isOpen ? [] : withOwnFees(state.acc, lines),
@@ -367,11 +384,13 @@ function breakNote(parsed: readonly StatementLineDraft[]): Html | false {
 }
 
 /** Why no lines are read, and what the user can do about it. */
-function emptyText({ map, order, undone, unclear: { day, comma, words, debt } }: BankImportState): string {
+function emptyText({ map, order, undone, unclear, answers }: BankImportState): string {
+  const { day, comma, debt } = unclear;
   const none = L('لم تُقرأ حركات بعد. ', 'No lines read yet. ');
   if (day && !order)
     return none + L(`اختر صيغة التاريخ: ${ltr(day)} له قراءتان`, `Choose the date format: ${day} can be read in two ways`);
-  if (comma || words || debt) return none + L('أجب عن السؤال تحت الأعمدة', 'Answer the question below the columns');
+  if (comma || hasOpenWords(unclear) || (debt && answers.owed === undefined))
+    return none + L('أجب عن السؤال تحت الأعمدة', 'Answer the question below the columns');
   if (undone) return L('ليس في الملف حركات أخرى', 'The file has no other lines');
   return map.date !== undefined && !isUsable(map)
     ? none + L('اختر عمود المبالغ الصادرة وعمود الواردة', 'Choose the columns with money out and money in')
@@ -440,6 +459,9 @@ function bPreview(state: BankImportState): void {
   fitTables();
 }
 
+/** Keeps what the user has said of words beside amounts. */
+const answerWords = (given: Readonly<Record<string, boolean>>): void => answer({ paid: { ...UI.bimp?.answers.paid, ...given } });
+
 function answer(given: Partial<StatementAnswers>): void {
   const state = UI.bimp;
   if (!state) return;
@@ -449,8 +471,12 @@ function answer(given: Partial<StatementAnswers>): void {
 }
 
 /** What the next statement of this account can be read with. */
-const readingOf = ({ answers, titles }: BankImportState): BankStatement['read'] =>
-  Object.keys({ ...answers, ...answers.columns }).length > 1 ? { ...answers, titles: [...titles] } : undefined;
+function readingOf({ answers, titles }: BankImportState): BankStatement['read'] {
+  const { paid = {}, ...others } = answers;
+  const words = Object.entries(paid).filter(([question]) => !isOfLine(question));
+  const kept = { ...others, ...(words.length && { paid: Object.fromEntries(words) }) };
+  return Object.keys({ ...kept, ...kept.columns }).length > 1 ? { ...kept, titles: [...titles] } : undefined;
+}
 
 async function runImport(button: HTMLElement): Promise<void> {
   const state = UI.bimp;
@@ -497,6 +523,12 @@ export function install(): void {
     bigo: (button) => attempt(button, () => runImport(button)),
   });
   ACT.add(null, {
+    biwords() {
+      const words = Object.entries(UI.bimp?.unclear.words ?? {});
+      answerWords(Object.fromEntries(words.map(([word, isPaid]) => [word, isTicked(word, isPaid)])));
+      // The button is gone.
+      document.getElementById(`bi_word${words.length - 1}`)?.focus({ preventScroll: true });
+    },
     bipaste() {
       const text = raw('bi_text');
       if (text.trim()) void read(L('ملصق', 'Pasted'), () => statementSheets([{ name: '', rows: bCSV(text) }]));
@@ -529,8 +561,9 @@ export function install(): void {
     bicomma(field, _argument, kind) {
       if (kind === 'change' && field.value) answer({ decimalCommas: field.value === ',' });
     },
-    biout(field, _argument, kind) {
-      if (kind === 'change' && field.value) answer({ out: field.value });
+    biword(field, at, kind) {
+      const word = Object.keys(UI.bimp?.unclear.words ?? {})[Number(at)];
+      if (kind === 'change' && word !== undefined) answerWords({ [word]: (field as HTMLInputElement).checked });
     },
     biowed(field, _argument, kind) {
       if (kind === 'change' && field.value) answer({ owed: field.value === 'yes' });

@@ -36,7 +36,9 @@ export interface BankStatement {
 export interface StatementAnswers extends WrittenStyle {
   /** The positions of columns, by what they hold; -1 for those that the file lacks. */
   columns: Readonly<Record<string, number>>;
-  /** The word beside amounts that were paid. */
+  /** Whether amounts with a word beside them went out of the account. */
+  paid?: Readonly<Record<string, boolean>>;
+  /** The word beside amounts that were paid, as earlier releases have asked for it. */
   out?: string;
   /** Whether the balance is a debt, as on the statement of a card. */
   owed?: boolean;

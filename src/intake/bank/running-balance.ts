@@ -65,7 +65,10 @@ export function runningColumns(
   return best;
 }
 
-/** A line with the balance after it, and with whatever tells the side of its amount: its sign, its column, a word beside it. */
+/**
+ * A line with the balance after it, and with whatever tells the side of its amount: its sign, its column, a word beside it. Without any
+ * of these, the mark is empty.
+ */
 interface SignedLine {
   amt: number;
   bal?: number | null;
@@ -134,7 +137,7 @@ export function signByBalance<Line extends SignedLine>(lines: readonly Line[], o
   });
   return open.filter((line) => {
     const [sign, other] = signs.get(line.mark) ?? [];
-    if (!sign || other) return true;
+    if (!sign || other || (!line.mark && sign * line.amt < 0)) return true;
     line.amt = sign * Math.abs(line.amt);
     return false;
   });

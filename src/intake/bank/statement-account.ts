@@ -82,3 +82,10 @@ export function balanceGap(
   const isKnown = earlier.some(({ bal }) => Math.abs(bal ?? 0) === Math.abs(opening));
   return first < 0 || !last || isKnown ? undefined : { opening, last };
 }
+
+/** The balances that an account had before a day: those of its last day with lines, and of that day itself. */
+export function balancesBefore(account: string, date: string): number[] {
+  const lines = linesOf(account).filter((line) => hasBalance(line) && line.date <= date);
+  const last = lines.findLast((line) => line.date < date)?.date ?? date;
+  return lines.flatMap((line) => (line.date >= last ? (line.bal ?? []) : []));
+}

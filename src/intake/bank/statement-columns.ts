@@ -16,6 +16,7 @@ import { bDate, bDigits, dateOrder } from '../../output/import/file/written-valu
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { cur } from '../../shell/cells.ts';
 import { type RunningColumns, runningColumns, waysThrough } from './running-balance.ts';
+import { isKind, isPaidOut, seemsPaid, sideOf } from './side-words.ts';
 
 /**
  * Finds out what the columns of a bank statement hold. A known title decides; only of the other columns do the cells and the running
@@ -83,7 +84,7 @@ const MONEY = [
     'balance',
     'الرصيد',
     'Balance',
-    'running balance, account balance, available balance, balance after, ledger balance, bal, book balance, الرصيد الجاري, رصيد الحساب, الرصيد المتاح, الرصيد بعد العملية, الرصيد بعد الحركة, الرصيد الدفتري',
+    'running balance, account balance, available balance, balance after, ledger balance, bal, book balance, الرصيد الجاري, رصيد الحساب, الرصيد المتاح, الرصيد بعد, الرصيد بعد العملية, الرصيد بعد الحركة, الرصيد الدفتري',
   ),
 ];
 
@@ -123,46 +124,17 @@ const TEXTS = [
   ),
 ];
 
-/** Words beside amounts that were paid out, and that came in. */
-const OUT = /^(?:d|dr|db|debit|-|مدين|سحب|منه|عليه|خصم|صادر|withdrawal|out)$/;
-const IN = /^(?:c|cr|credit|\+|دائن|ايداع|له|اضافه|وارد|deposit|in)$/;
-/** The titles of a column with such words. */
+/** The titles of a column with words that tell the side of an amount. */
 const SIDES = [
   column(
     'side',
     'نوع القيد',
     'Dr/Cr',
-    'type, sign, indicator, direction, debit or credit, debit/credit, مدين/دائن, النوع, طبيعة الحركة, اتجاه العملية, اتجاه الحركة, الإشارة, الاتجاه',
+    'type, sign, indicator, direction, debit or credit, debit/credit, d/c, مدين/دائن, م/د, النوع, طبيعة الحركة, اتجاه العملية, اتجاه الحركة, الإشارة, الاتجاه',
   ),
 ];
 
 export const textIn = (cell: CellContent | undefined): string => String(cell ?? '').trim();
-
-/** Whether a cell beside an amount says that it was paid out; undefined when it says neither. */
-export function isPaidOut(cell: CellContent | undefined): boolean | undefined {
-  const text = textIn(cell);
-  const word = /^[-+]$/.test(text) ? text : wordsOf(text);
-  return OUT.test(word) || (IN.test(word) ? false : undefined);
-}
-
-/** Words that mean money out where another one means money in. On cards, whose other word is "Credit", payments come in. */
-const CHARGE = /^(?:charge|fee|رسوم|عموله)$/;
-const PAYMENT = /^(?:payment|دفع|سداد)$/;
-const REFUND = /refund|استرداد|مسترد/;
-
-/**
- * Tells what a word in a column says of the amount beside it, like `isPaidOut`, but also by the other words there: beside "Deposit",
- * payments and fees went out. `out` is the word that the user has chosen for money out. If that is a fee, a refund or none of them (-),
- * payments came in.
- */
-export function sidesAmong(cells: readonly (CellContent | undefined)[], out = ''): typeof isPaidOut {
-  const received = cells.filter((cell) => isPaidOut(cell) === false).map(wordsOf);
-  const isOfCard = received.some((word) => /^(?:c|cr|credit|دائن)$/.test(word));
-  const isOfShop = out === '-' || [CHARGE, REFUND].some((words) => words.test(wordsOf(out)));
-  const isKnown = received.length > 0 && !isOfShop;
-  const isOut = (word: string): boolean => isKnown && (CHARGE.test(word) || (!isOfCard && PAYMENT.test(word)));
-  return (cell) => isPaidOut(cell) ?? (isOut(wordsOf(cell)) || undefined);
-}
 
 /** What is looked for in columns with days, in those with figures or nothing, and in those with texts. */
 const IN_DAYS: Sought = { cols: DAYS };
@@ -213,6 +185,12 @@ const STATUS =
   /^(?:(?:transaction|trans|txn|trx|transfer|payment|posting) )?(?:status|state)$|^حاله(?: (?:عمليه|حركه|معامله|حواله|تحويل|دفع|تنفيذ))?$/;
 const PURCHASES = /^(?:purchases?|مشتريات)$/;
 const PAYMENTS = /^(?:payments?|مدفوعات)$/;
+
+/** Titles of a column with kinds of transactions, and of cards, accounts and other means of payment, which have kinds as well. */
+const KINDS =
+  /^(?:(?:transaction|trans|txn|trx|tran|entry|operation) )?type$|^(?:transaction|trans|txn|trx|tran|entry) (?:code|kind)$|^نوع(?: (?:عمليه|حركه|معامله|اشعار))?$/;
+const MEANS =
+  /\b(?:card|account) (?:type|kind|brand|scheme)$|^card$|\b(?:funding|method)$|نوع (?:بطاقه|حساب)|(?:طريقه|وسيله) دفع/;
 
 const isCalled = ({ parts }: Title, name: RegExp): boolean => parts.some((part) => name.test(part));
 
@@ -454,24 +432,51 @@ function moneyAmong(
 
 const length = ({ filled }: Column): number => filled.reduce<number>((total, cell) => total + textIn(cell).length, 0);
 
-/** The column that says of each amount whether it was paid: by known words, by what they do to the balance, or by its title. */
-function sideColumn(lines: Rows, texts: readonly Column[], signs: RunningColumns['signs'] | undefined): number | undefined {
-  const short = texts
-    .filter(({ different, filled }) => different < 5 && filled.every((cell) => textIn(cell).length < 15))
-    .sort((a, b) => Number(a.is === 'desc') - Number(b.is === 'desc') || length(a) - length(b));
-  const isKnown = ({ filled }: Column, isOut = isPaidOut): boolean => filled.every((cell) => isOut(cell) !== undefined);
+/** Whether all words in a column tell by themselves what was paid. */
+const hasSides = ({ filled }: Column): boolean => filled.every((cell) => isPaidOut(cell) !== undefined);
+
+/**
+ * The column that says of each amount whether it was paid: by known words, by what they do to the balance, or by kinds of transactions,
+ * of which the user then says it. Such kinds are also a text of the line.
+ */
+function sideColumn(
+  lines: Rows,
+  texts: readonly Column[],
+  signs: RunningColumns['signs'] | undefined,
+): { at: number; isText: boolean } | undefined {
+  const areCurrencies = ({ filled }: Column): boolean => filled.every((cell) => isCurrency(textIn(cell)));
+  const columns = texts
+    .filter((column) => column.filled.length && !isCalled(column.title, MEANS))
+    .sort((a, b) => Number(a.is === 'desc') - Number(b.is === 'desc') || a.different - b.different || length(a) - length(b));
+  const short = columns.filter(({ different, filled }) => different < 5 && filled.every((cell) => textIn(cell).length < 15));
+  const others = short.filter((column) => (!column.is || column.is === 'side') && !areCurrencies(column));
   const isTelling = ({ at }: Column): boolean => {
     const told = [...(signs ?? [])].map(([row, sign]) => ({ word: textIn(row[at]), sign }));
     const numbers = [told.map(({ word }) => word), told.map(({ sign }) => sign), told.map(({ word, sign }) => word + sign)];
     return numbers.every((list) => new Set<unknown>(list).size === 2);
   };
+  // A narrative may name them as well, but says more.
+  const longest = Math.max(...columns.map(length));
+  const areMostly = ({ filled }: Column, test: (text: string) => boolean): boolean =>
+    2 * filled.filter((cell) => test(textIn(cell))).length > filled.length;
+  const isOfKinds = (column: Column): boolean =>
+    (!column.is || column.is === 'desc') &&
+    (length(column) < longest || areMostly(column, (text) => text.split(' ').length < 3)) &&
+    column.filled.some((cell) => seemsPaid(textIn(cell))) &&
+    areMostly(column, isKind);
   const isEither = ({ different, filled }: Column): boolean =>
     different === 2 && filled.length === lines.length && filled.every((cell) => /^\p{L}+$/u.test(textIn(cell)));
-  const areCurrencies = ({ filled }: Column): boolean => filled.every((cell) => isCurrency(textIn(cell)));
-  const others = short.filter((column) => (!column.is || column.is === 'side') && !areCurrencies(column));
-  const titled = others.find(({ is }) => is === 'side');
-  const known = short.find((column) => isKnown(column)) ?? others.find(isTelling);
-  return (known ?? others.find((column) => isKnown(column, sidesAmong(column.filled))) ?? titled ?? others.find(isEither))?.at;
+  const isSide = (column: Column): boolean =>
+    others.includes(column) && (column.is === 'side' || isEither(column) || isTelling(column));
+  const found =
+    columns.find(hasSides) ??
+    others.find(isTelling) ??
+    others.find(({ is }) => is === 'side') ??
+    columns.find(({ title }) => isCalled(title, KINDS)) ??
+    columns.find((column) => !column.is && isOfKinds(column)) ??
+    others.find(isEither) ??
+    columns.find(isOfKinds);
+  return found && { at: found.at, isText: !hasSides(found) && !isSide(found) };
 }
 
 /** The reference, and the narrative, which may stand in two columns. */
@@ -523,28 +528,41 @@ export function bDetect(rows: Rows): StatementHead {
 
   const days = daysAmong(of('day'));
   const order = dateOrder(lines.map((row) => row[days.date ?? -1]));
-  const { map: money, running } = moneyAmong(of('figure'), lines, (row) => bDate(row[days.date ?? -1], order) ?? '');
+  // Kinds of transactions may have numbers.
+  const figures = of('figure').filter(({ title }) => !isCalled(title, KINDS));
+  const { map: money, running } = moneyAmong(figures, lines, (row) => bDate(row[days.date ?? -1], order) ?? '');
   const { amount, debit, credit, balance } = money;
-  const isSigned = lines.some((row) => (writtenAmount(row[amount ?? -1]) ?? 0) < 0);
+  const isSigned = lines.some((row) => {
+    const cell = row[amount ?? -1];
+    return (writtenAmount(cell) ?? 0) < 0 || (typeof cell === 'string' && sideOf(cell) !== undefined);
+  });
   const side = amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs);
   // When nothing else tells what was paid, the title of the column has to.
   const isTold = !!running || isSigned || side !== undefined || columns[amount ?? -1]?.is;
   const amounts = isTold ? money : { debit, credit, balance };
-  const used = [...Object.values(amounts), side];
+  const used = [...Object.values(amounts), side?.isText ? undefined : side?.at];
   const free = of('text', 'figure').filter(({ at, filled }) => filled.length && !used.includes(at));
   const { fee } = amount === undefined ? {} : columnsNamed(columns, FEES);
   const status = of('text').find(({ title }) => isCalled(title, STATUS))?.at;
-  const map = { ...days, ...amounts, fee, side, status, ...textsAmong(free, lines, status) };
+  const map = { ...days, ...amounts, fee, side: side?.at, status, ...textsAmong(free, lines, status) };
   return { hdr, titles, map, agreeing: running?.signs.size ?? 0 };
 }
 
-/** The columns with other positions for some of them; -1 for those that are missing. Amounts stand in one column or in two. */
-export const withColumns = (map: StatementColumnMap, columns: Readonly<Record<string, number>>): StatementColumnMap =>
-  Object.entries(columns).reduce((earlier, [column, at]) => {
+/**
+ * The columns with other positions for some of them; -1 for those that are missing. Amounts stand in one column or in two. Only kinds of
+ * transactions may be a text as well.
+ */
+export function withColumns(map: StatementColumnMap, columns: Readonly<Record<string, number>>): StatementColumnMap {
+  const isText = map.side !== undefined && [map.desc, map.more].includes(map.side);
+  return Object.entries(columns).reduce((earlier, [column, at]) => {
     const instead = column === 'amount' ? ['debit', 'credit'] : ['debit', 'credit'].includes(column) ? ['amount', 'side'] : [];
-    const others = Object.entries(earlier).filter(([key, other]) => other !== at && !(at >= 0 && instead.includes(key)));
+    const isShared = (key: string): boolean => isText && key === 'side' && ['desc', 'more'].includes(column);
+    const others = Object.entries(earlier).filter(
+      ([key, other]) => (other !== at || isShared(key)) && !(at >= 0 && instead.includes(key)),
+    );
     return { ...Object.fromEntries(others), [column]: at < 0 ? undefined : at };
   }, map);
+}
 
 const DIGITS_OF_DAY = /^((?:19|20)\d\d)(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])(?!\d)/;
 

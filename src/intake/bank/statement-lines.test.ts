@@ -132,6 +132,18 @@ test.each<[string, answers: StatementAnswers | undefined, table: string, amounts
     [5, 7, -9],
   ],
   [
+    'kinds of transactions',
+    { columns: {}, paid: { Payment: true, Fee: true } },
+    'Date,Description,Transaction Type,Amount\n{day},A,Payment,40\n{day},B,Deposit,500\n{day},C,Fee,5',
+    [-40, 500, -5],
+  ],
+  [
+    'narratives alone',
+    { columns: {}, paid: { '2026-03-01 40 Outgoing transfer to Gulf Steel': true, '2026-03-01 500 Alnoor Trading Est': false } },
+    'Date,Description,Amount\n{day},Outgoing transfer to Gulf Steel,40\n{day},Alnoor Trading Est,500',
+    [-40, 500],
+  ],
+  [
     'days with two readings',
     { columns: {}, order: 'mdy' },
     'Date,Details,Amount\n03/01/2026,A,-5.00\n03/02/2026,B,7.00',
@@ -144,6 +156,29 @@ test.each<[string, answers: StatementAnswers | undefined, table: string, amounts
   const { lines, isOpen } = readTable(rows, answers);
   expect([isOpen, lines.map(({ amt }) => amt)]).toEqual([false, amounts]);
   expect(lines.every(({ date }) => date.startsWith('2026-03'))).toBe(true);
+});
+
+test('an answer for one word of an earlier release counts for two words, not for three', () => {
+  const table = 'Date,Details,Type,Amount\n2026-03-01,A,Sale,40\n2026-03-02,B,Refund,5';
+  const isOpen = (text: string): boolean => readTable(bCSV(text), { columns: {}, out: 'Refund' }).isOpen;
+  expect([isOpen(table), isOpen(`${table}\n2026-03-03,C,Fee,9`)]).toEqual([false, true]);
+});
+
+test('of amounts without a sign beside a balance, only the first is asked about, unless the last statement tells it', () => {
+  const rows = bCSV(`Date,Details,Amount,Balance
+2026-03-01,Alnoor Trading Est,100,900
+2026-03-02,Danah Foods,50,950
+2026-03-03,Gulf Steel,20,930`);
+  const table = { rows, ...bDetect(rows) };
+  const question = '2026-03-01 100 Alnoor Trading Est';
+  expect(bBuild(table)).toMatchObject({ isOpen: true, unclear: { words: { [question]: undefined } } });
+  const answered = bBuild(table, { paid: { [question]: true } });
+  const followed = bBuild(table, {}, () => [1000]);
+  expect([answered, followed].map(({ isOpen, lines }) => [isOpen, lines.map(({ amt }) => amt)])).toEqual([
+    [false, [-100, 50, -20]],
+    [false, [-100, 50, -20]],
+  ]);
+  expect(followed.unclear.words).toBeUndefined();
 });
 
 test('a narrative over several columns and rows, and the reference that most lines have', () => {
@@ -335,11 +370,12 @@ test.each<[string, table: string, amounts: number[]]>([
   ['amounts billed for some lines only', 'Date,Description,Amount,Billing amount\n{1},A,-100,-378.50\n{2},B,-25,', [-100, -25]],
   ['purchases and payments on a card', 'Date,Description,Purchases,Payments\n{1},A,40,\n{2},B,,500', [-40, 500]],
   ['payments beside receipts', 'Date,Description,Receipts,Payments\n{1},A,40,\n{2},B,,500', [40, -500]],
-  [
-    'payments and fees beside a deposit',
-    'Date,Description,Transaction Type,Amount\n{1},A,Payment,40\n{2},B,Deposit,500\n{3},C,Fee,5',
-    [-40, 500, -5],
-  ],
+  ['letters for debit and credit', 'التاريخ,البيان,المبلغ,م/د\n{1},A,40,م\n{2},B,500,د', [-40, 500]],
+  ['a status that names the side', 'Date,Name,Status,Amount\n{1},A,Debited,40\n{2},B,Credited,500', [-40, 500]],
+  ['deposits alone', 'Date,Type,Details,Amount\n{1},Cash Deposit,A,40\n{2},Incoming Transfer,B,500', [40, 500]],
+  ['sales by kind of card', 'Date,Terminal,Card Type,Amount\n{1},88120034,Debit,40\n{2},88120034,Credit,500', [40, 500]],
+  ['letters of a currency', 'التاريخ,البيان,المبلغ\n{1},A,د.ك 40.500\n{2},B,-10.250 د.ك', [40.5, -10.25]],
+  ['codes of transactions', 'Date,Type,Description,Amount\n{1},101,A,500\n{2},205,B,-40', [500, -40]],
 ])('known titles and headings tell the sides: %s', (_, table, amounts) => {
   const { lines, isOpen } = readTable(bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')));
   expect([isOpen, lines.map(({ amt }) => amt)]).toEqual([false, amounts]);

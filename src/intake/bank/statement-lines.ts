@@ -1,4 +1,5 @@
 import { completed } from '../../kernel/steps.ts';
+import { fail } from '../../kernel/texts.ts';
 import { writtenAmount } from '../../kernel/written-amounts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
@@ -15,7 +16,8 @@ import { bDate, bNorm, type DateOrder, MONTHS, orderOfRun } from '../../output/i
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
-import { type isPaidOut, isUsable, type Rows, type StatementColumnMap, sidesAmong, textIn } from './statement-columns.ts';
+import { isPaidOut, saysPaid, sideOf } from './side-words.ts';
+import { isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
 import { isPending, undoneRows } from './undone-rows.ts';
 
 /** Reads the lines of a bank statement from the rows of a table. */
@@ -43,8 +45,15 @@ export interface StatementLines {
   pending: StatementLineDraft[];
   /** Whether its balance is a debt, such as that of a card. */
   owed: boolean;
-  /** What only the user can tell: also which word means money out, and whether the balance is a debt. */
-  unclear: Unclear & { words?: readonly string[]; debt?: boolean };
+  /**
+   * What only the user can tell: also whether amounts went out, by the words beside them, with the answers so far, and whether the
+   * statement counts a debt. `lines` are those that are asked about instead of a word.
+   */
+  unclear: Unclear & {
+    words?: Readonly<Record<string, boolean | undefined>>;
+    lines?: Readonly<Record<string, StatementLineDraft>>;
+    debt?: boolean;
+  };
   /** Whether the user has yet to say it. */
   isOpen: boolean;
 }
@@ -67,28 +76,22 @@ interface MarkedLine extends StatementLineDraft {
   isUndated?: boolean;
 }
 
-/**
- * The signed amount of a row; nothing when there is none. `word` stands beside it. `isOut` tells what is known of such words, and `out`
- * is the one of which the user has said that it means money out.
- */
-function amountIn(
-  row: FileRow,
-  word: string,
-  isOut: typeof isPaidOut,
-  out: string | undefined,
-): Pick<MarkedLine, 'amt' | 'mark' | 'isSure' | 'word'> | undefined {
+/** The signed amount of a row; nothing when there is none. `word` stands beside it. */
+function amountIn(row: FileRow, word: string): Pick<MarkedLine, 'amt' | 'mark' | 'isSure' | 'word'> | undefined {
   if (row.has('debit') || row.has('credit')) {
     const [paid, received] = [row.amount('debit') ?? 0, row.amount('credit') ?? 0];
     return paid || received ? { amt: r2(received - paid), mark: paid ? 'debit' : 'credit', isSure: true, word } : undefined;
   }
   const amount = row.amount('amount');
   if (!amount) return undefined;
-  const words = word ? [word] : (row.text('amount').match(/\p{L}+/gu) ?? []);
-  const known = words.map(isOut).find((isPaid) => isPaid !== undefined);
-  const isPaid = known ?? (word && out !== undefined ? word === out : undefined);
+  const isPaid = isPaidOut(word) ?? sideOf(row.text('amount'));
   const amt = isPaid === undefined ? amount : Math.abs(amount) * (isPaid ? -1 : 1);
-  return { amt: r2(amt), mark: `${words.join(' ')}${Math.sign(amount)}`, isSure: known !== undefined, word };
+  return { amt: r2(amt), mark: `${word} ${isPaid} ${Math.sign(amount)}`, isSure: isPaid !== undefined, word };
 }
+
+type Words = NonNullable<StatementLines['unclear']['words']>;
+/** What the user has said of the signs of amounts. */
+type StatementSigns = Pick<StatementAnswers, 'out' | 'paid' | 'owed'>;
 
 /** What the headings of cards and loans say. Their balance is a debt. */
 const DEBT =
@@ -124,31 +127,87 @@ function signByColumn(lines: readonly MarkedLine[], isDebt: boolean): void {
   if (areMostly(plain, 1) >= (isReceived ? 1 : 0.5) && (isReceived || (isDebt && !marked.length))) turn(plain);
 }
 
+/** How many lines a user may be asked about. */
+const MOST_LINES = 200;
+
+/** The question about a single line. Unlike a word, it doesn't return in later statements. */
+const questionOf = ({ date, amt, desc }: StatementLineDraft): string => `${date} ${Math.abs(amt)} ${desc}`;
+export const isOfLine = (question: string): boolean => /^\d{4}-\d\d-\d\d \d/.test(question);
+
 /**
- * Puts lines in order and gives their amounts the signs by which they change the balance. `stated` are the figures of other rows, one
- * of which may be the opening balance.
+ * By what the user says whether an amount without a sign went out: by the word beside it, or by the line itself where the balance shows
+ * that others like it went either way, or where only a narrative says that money went out. Nothing for other lines.
+ */
+function questionsOf(lines: readonly MarkedLine[], open: readonly MarkedLine[], isSigned: boolean): Map<MarkedLine, string> {
+  const left = new Set(open);
+  const told = new Set(lines.flatMap((line) => (left.has(line) ? [] : line.mark)));
+  // Deposits alone came in.
+  if (open.every(({ isSure, word }) => isSure || saysPaid(word) === false)) return new Map();
+  const isMixed = !told.size && !lines.some(({ isSure, word }) => isSure || word) && lines.some(({ desc }) => saysPaid(desc));
+  return new Map(
+    open.flatMap((line): [MarkedLine, string][] => {
+      if (line.isSure) return [];
+      if (line.word && !told.has(line.mark)) return [[line, line.word]];
+      return !isSigned && (isMixed || told.has(line.mark)) ? [[line, questionOf(line)]] : [];
+    }),
+  );
+}
+
+/** What the user has said of words beside amounts. Earlier releases only asked for one that means money out. */
+function answersTo(questions: readonly string[], lines: readonly MarkedLine[], { paid = {}, out }: StatementSigns): Words {
+  const words = new Set(lines.flatMap(({ isSure, word }) => (isSure || !word ? [] : word)));
+  const earlier = (word: string): boolean | undefined =>
+    out !== undefined && words.size < 3 && words.has(word) ? word === out : undefined;
+  return Object.fromEntries(questions.map((word) => [word, paid[word] ?? earlier(word)]));
+}
+
+/**
+ * Puts lines in order and gives their amounts the signs by which they change the balance, or that the user has said. `stated` are the
+ * figures of other rows, one of which may be the opening balance. Where nothing else tells the side of the first line, one of those that
+ * the account had before may.
  */
 function signLines(
   lines: readonly MarkedLine[],
   stated: readonly number[],
   isDebt: boolean,
-  answers: Omit<StatementAnswers, 'columns'>,
-): { sorted: MarkedLine[]; owed: boolean; unclear: Pick<StatementLines['unclear'], 'words' | 'debt'> } {
+  answers: StatementSigns,
+  balancesBefore: (date: string) => readonly number[],
+): { sorted: MarkedLine[]; owed: boolean; unclear: Omit<StatementLines['unclear'], keyof Unclear> } {
   const isSigned = lines.some(({ amt, isSure }) => amt < 0 && !isSure);
+  if (!isSigned) for (const line of lines) if (!line.isSure && !line.word) line.mark = '';
   signByColumn(lines, isDebt);
   const sorted = oldestFirst(lines, answers.owed ?? isDebt);
   const found = openingOf(sorted, stated);
-  const agreement = agreementOf(sorted, found, ({ isSure }) => isSure || isSigned || isDebt);
+  const agreement = agreementOf(sorted, found, ({ isSure, word }) => isSure || isSigned || (isDebt && !word));
   // A total may fit by chance: then it turns a known side round that all others keep.
   const isChance = !!sorted[0]?.isSure && agreementOf(sorted.slice(0, 1), found) * agreement < 0;
   const opening = isChance ? undefined : found;
   const isPositive = sorted.some(({ bal }) => bal) && sorted.every(({ bal }) => (bal ?? 0) >= 0);
   const owed = answers.owed ?? (isDebt && (agreement ? agreement < 0 : isPositive));
   if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;
-  const open = signByBalance(sorted, opening && owed ? -opening : opening).some(({ isSure, word }) => word && !isSure);
-  // All of them, as the answer counts for later statements, too.
-  const words = [...new Set(sorted.map(({ word }) => word))].filter(Boolean);
-  return { sorted, owed, unclear: { ...(open && { words }), ...(!isDebt && agreement < 0 && { debt: true }) } };
+  const open = signByBalance(sorted, opening && owed ? -opening : opening);
+
+  const questions = questionsOf(sorted, open, isSigned);
+  const [first] = sorted;
+  const earlier = first && questions.has(first) ? openingOf(sorted, balancesBefore(first.date)) : undefined;
+  if (first && earlier !== undefined) {
+    first.amt = r2((first.bal ?? 0) - earlier);
+    questions.delete(first);
+  }
+  const words = answersTo([...questions.values()], sorted, answers);
+  for (const [line, word] of questions) if (words[word] !== undefined) line.amt = Math.abs(line.amt) * (words[word] ? -1 : 1);
+  // A single line says more than its word.
+  const asked = [...questions].flatMap(([line, word]) =>
+    word !== line.word || questions.size === 1 ? [[word, line] as const] : [],
+  );
+  return {
+    sorted,
+    owed,
+    unclear: {
+      ...(questions.size && { words, lines: Object.fromEntries(asked) }),
+      ...(!isDebt && agreement < 0 && { debt: true }),
+    },
+  };
 }
 
 /** How many balances are the one before with the amounts of a whole day. `stated` are figures that may be the opening balance. */
@@ -229,12 +288,10 @@ function dayOf(row: FileRow, amt: number, above: MarkedLine | undefined): { date
 }
 
 /** The lines of a table. Rows without a date or an amount are titles, totals and further texts of a line. */
-function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined): MarkedLine[] {
+function linesIn(table: ReadTable, style: WrittenStyle): MarkedLine[] {
   const { date: dayAt = -1, desc: descAt, more, ref = -1, fee: feeAt = -1, side = -1 } = table.map;
   const texts = [descAt, more].filter((at) => at !== undefined).sort((a, b) => a - b);
-  const words = table.rows.slice(table.hdr + 1).map((row) => row[side]);
-  const isOut = sidesAmong(words, out);
-  const amountOf = (row: FileRow): ReturnType<typeof amountIn> => amountIn(row, textIn(row.cells[side]), isOut, out);
+  const amountOf = (row: FileRow): ReturnType<typeof amountIn> => amountIn(row, textIn(row.cells[side]));
   const lines: MarkedLine[] = [];
   let last: MarkedLine | undefined;
   for (const row of completed(tableRows(table, style))) {
@@ -268,8 +325,12 @@ function linesIn(table: ReadTable, style: WrittenStyle, out: string | undefined)
 const isOfDebt = (headings: Rows): boolean =>
   headings.map((row) => row.map(wordsOf).join('\n')).some((text) => DEBT.test(text) && !NO_DEBT.test(text));
 
-/** The lines of a statement, oldest first. */
-export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<StatementAnswers, 'columns'> = {}): StatementLines {
+/** The lines of a statement, oldest first. `balancesBefore` tells those that the account had before a day. */
+export function bBuild(
+  { rows, hdr, map }: StatementTable,
+  answers: Omit<StatementAnswers, 'columns'> = {},
+  balancesBefore: (date: string) => readonly number[] = () => [],
+): StatementLines {
   if (!isUsable(map)) return { lines: [], undone: 0, pending: [], order: answers.order, owed: false, unclear: {}, isOpen: false };
   const columns = Object.fromEntries(Object.entries(map).filter(([, at]) => at !== undefined)) as ColumnMap;
   const table = { rows, hdr, map: columns, cols: COLUMNS };
@@ -281,7 +342,7 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
     const own = new Set(lines.map(({ row }) => row));
     return rows.flatMap((row) => (own.has(row) ? [] : row.flatMap((cell) => writtenAmount(cell, decimalCommas) ?? [])));
   };
-  const all = linesIn(table, style, answers.out);
+  const all = linesIn(table, style);
   const lines = withoutFooters(all, figuresBeside(all));
   const stated = figuresBeside(lines);
   const isDebt = isOfDebt(rows.slice(0, hdr + 1));
@@ -291,22 +352,26 @@ export function bBuild({ rows, hdr, map }: StatementTable, answers: Omit<Stateme
       stated,
       isDebt,
       answers,
+      balancesBefore,
     );
   const whole = signed(lines);
   const undone = undoneRows(rows, map, whole.sorted);
   const { sorted, owed, unclear: signs } = undone.size ? signed(lines.filter(({ row }) => !undone.has(row))) : whole;
+  // Until it is known what days and figures mean, the balance tells nothing.
+  const isReadable = (!unclear.day || !!order) && (!unclear.comma || decimalCommas !== undefined);
+  if (isReadable && Object.keys(signs.lines ?? {}).length > MOST_LINES)
+    fail(
+      'ليس للمبالغ إشارة، ولا شيء في الملف يبين ما خرج من الحساب. نزّل الكشف بعمودين للمدين والدائن',
+      'The amounts have no sign, and nothing in the file says which went out. Download the statement with debits and credits',
+    );
   return {
     lines: sorted.map(({ row: _, mark: __, isSure: ___, word: ____, isUndated: _____, ...line }) => line),
     order,
     undone: undone.size,
     pending: whole.sorted.filter(({ row }) => undone.has(row) && isPending(row[map.status ?? -1])),
     owed,
-    unclear: { ...unclear, ...signs },
-    isOpen:
-      (!!unclear.day && !order) ||
-      (!!unclear.comma && decimalCommas === undefined) ||
-      (!!signs.words && answers.out === undefined) ||
-      (!!signs.debt && answers.owed === undefined),
+    unclear: { ...unclear, ...(isReadable && signs) },
+    isOpen: !isReadable || Object.values(signs.words ?? {}).includes(undefined) || (!!signs.debt && answers.owed === undefined),
   };
 }
 

@@ -1,0 +1,52 @@
+import { wordsOf } from '../../output/import/file/import-columns.ts';
+import type { CellContent } from '../../output/workbooks/file-sheet.ts';
+
+/** What words in a statement say of the side of an amount. */
+
+/** Words beside amounts that were paid out, and that came in, whatever the account. */
+const OUT =
+  /^(?:d|dr|db|dbit|-|withdrawal|withdrawn|(?:money |amount )?out|outgoing|(?:debit|debited|مدين|خصم)(?: (?:advice|note|entry))?|(?:اشعار|قيد) (?:مدين|خصم)|م|سحب|منه|عليه|صادره?)$/;
+const IN =
+  /^(?:c|cr|crdt|\+|deposit|deposited|(?:money |amount )?in|incoming|(?:credit|credited|دائن)(?: (?:advice|note|entry))?|(?:اشعار|قيد) (?:دائن|اضافه)|د|ايداع|له|اضافه|وارده?)$/;
+
+/** Whether a cell beside an amount says that it was paid out; undefined when it says neither. */
+export function isPaidOut(cell: CellContent | undefined): boolean | undefined {
+  const text = String(cell ?? '').trim();
+  const word = /^[-+]$/.test(text) ? text : wordsOf(text);
+  return OUT.test(word) || (IN.test(word) ? false : undefined);
+}
+
+/** What the words beside the figure of an amount say: "900.00 CR". The letters of "د.ك" belong to the currency. */
+export const sideOf = (amount: string): boolean | undefined =>
+  (amount.match(/\p{L}[\p{L}.]+|[a-z]/giu) ?? []).map(isPaidOut).find((isPaid) => isPaid !== undefined);
+
+/**
+ * Transactions that usually go out of an account, and those that usually come in. A payment without further words may be one to a card
+ * or a shop.
+ */
+const SPENT =
+  /purchase|fee|charge|commission|withdraw|outgoing|outward|\b(?:out|sent|issued|made|spent|vat|tax|atm|wps|bill)\b|payout|payroll|salar|expense|instal|\S payment\b|شراء|مشتريات|مدفوعات|رسوم|رسم|عمول|سحب|صادر|سداد |دفع |فاتوره|فواتير|رواتب|راتب|ضريب|ارسال|قسط|اقساط/;
+const RECEIVED =
+  /refund|revers|return|cashback|incoming|inward|\bin\b|receiv|deposit|top up|settlement|استرداد|استرجاع|مسترد|مرتجع|عكس|وارد|استلام|ايداع|شحن|تسويه/;
+const MOVED = /transfer|payment|remittance|\bcheque\b|interest|\bsale|تحويل|حواله|شيك|دفع|سداد|مبيعات/;
+
+/** Whether a text names a kind of transaction. */
+export const isKind = (text: string): boolean => [SPENT, RECEIVED, MOVED].some((words) => words.test(wordsOf(text)));
+
+/** Whether a text names a transaction that usually goes out. Only proposed to the user. */
+export function seemsPaid(text: string): boolean {
+  const words = wordsOf(text);
+  return SPENT.test(words) && !RECEIVED.test(words);
+}
+
+const NAMED_OUT = /\b(?:outgoing|outward|withdrawal)\b|(?:^|\P{L})(?:سحب|صادره?)(?!\p{L})/u;
+const NAMED_IN = /\b(?:incoming|inward|deposit|received)\b|(?:^|\P{L})(?:ايداع|وارده?)(?!\p{L})/u;
+
+/**
+ * Whether a text itself says that money went out, or that it came in; undefined when it says neither. A purchase or a fee may also be
+ * what a customer has paid.
+ */
+export function saysPaid(text: string): boolean | undefined {
+  const words = wordsOf(text);
+  return NAMED_OUT.test(words) || (NAMED_IN.test(words) ? false : undefined);
+}
