@@ -1,5 +1,5 @@
 import { hasDecimalCommas, writtenAmount } from '../../kernel/written-amounts.ts';
-import { r2 } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { isDay, isFigure } from '../../output/import/file/column-contents.ts';
 import {
   type ColumnMap,
@@ -78,7 +78,7 @@ const MONEY = [
     'amount',
     'المبلغ',
     'Amount',
-    'transaction amount, txn amount, net amount, amount in account currency, sum, value, مبلغ العملية, قيمة العملية, مبلغ الحركة, قيمة الحركة, المبلغ بعملة الحساب, صافي المبلغ, القيمة',
+    'transaction amount, txn amount, net amount, amount in account currency, sum, value, net, مبلغ العملية, قيمة العملية, مبلغ الحركة, قيمة الحركة, المبلغ بعملة الحساب, صافي المبلغ, القيمة, الصافي',
   ),
   column(
     'balance',
@@ -598,11 +598,40 @@ function withOverdrafts(rows: Rows): Rows {
   return rows;
 }
 
+/** Titles of what is left of an amount after its fee. */
+const NET = /\b(?:net|total|payout|settled)\b|صافي|اجمالي/;
+
+/** The rows with what the account got instead of amounts before their fees, if a column says it in all of them. */
+function withNets(rows: Rows, { hdr, titles, map: { amount = -1, fee = -1 } }: StatementHead): Rows {
+  const nets = titles.flatMap((title, at) => (at !== amount && at !== fee && NET.test(wordsOf(title)) ? at : []));
+  const lines = rows.slice(hdr + 1).filter((row) => writtenAmount(row[amount]));
+  const decimalCommas = hasDecimalCommas(lines.flatMap((row) => [amount, fee, ...nets].map((at) => row[at])));
+  const figure = (row: Row, at: number): number => writtenAmount(row[at], decimalCommas) ?? 0;
+  const chargedIn = (row: Row, net: number): number => r2(figure(row, amount) - figure(row, net));
+  // The VAT of the fee may have a column of its own.
+  const areCharges = (net: number, vat: number): boolean =>
+    lines.every((row) => {
+      const charges = Math.abs(figure(row, fee)) + (vat === fee ? 0 : Math.abs(figure(row, vat)));
+      return Math.abs(Math.abs(chargedIn(row, net)) - charges) < 0.015;
+    });
+  const net = nets.find(
+    (at) =>
+      sum(lines, (row) => chargedIn(row, at)) > 0 && titles.some((_, vat) => vat !== amount && vat !== at && areCharges(at, vat)),
+  );
+  if (net === undefined) return rows;
+  const paid = new Set(lines);
+  const after = (row: Row): CellContent[] =>
+    row.map((cell, at) => (at === amount ? figure(row, net) : at === fee ? Math.max(chargedIn(row, net), 0) : cell));
+  return rows.map((row) => (paid.has(row) ? after(row) : row));
+}
+
 /** The rows with amounts after their fees, if only these change the balance: -300.00 with a fee of 1.50 takes 301.50 from it. */
 function withFees(rows: Rows): Rows {
-  const { hdr, map, agreeing } = bDetect(rows);
+  const head = bDetect(rows);
+  const { hdr, map, agreeing } = head;
   const { amount = -1, balance = -1, fee = -1 } = map;
-  if (Math.min(amount, balance, fee) < 0) return rows;
+  if (Math.min(amount, fee) < 0) return rows;
+  if (balance < 0) return withNets(rows, head);
   const decimalCommas = hasDecimalCommas(rows.slice(hdr + 1).flatMap((row) => [row[amount], row[fee], row[balance]]));
   const reduced = rows.map((row, at) => {
     const [whole, charged] = [amount, fee].map((column) => writtenAmount(row[column], decimalCommas));

@@ -181,6 +181,16 @@ test('of amounts without a sign beside a balance, only the first is asked about,
   expect(followed.unclear.words).toBeUndefined();
 });
 
+test.each<[string, table: string, amounts: number[]]>([
+  ['with its VAT', 'Date,Order,Amount,Commission,VAT,Net\n{1},A1,100,2,0.30,97.70\n{2},A2,-50,0,0,-50', [97.7, -50]],
+  ['beside a gross amount', 'Date,Order,Gross,Fees,Net\n{1},A1,100,2,98\n{2},A2,70,1,69', [98, 69]],
+  ['called a total', 'Date,Order,Amount,Fee,Total\n{1},A1,100,2,98\n{2},A2,70,1,69', [98, 69]],
+  ['unless the customer pays it', 'Date,Order,Amount,Fee,Total\n{1},A1,100,2,102\n{2},A2,70,1,71', [100, 70]],
+])('the account got what is left of an amount after its fee: %s', (_, table, amounts) => {
+  const { lines } = readTable(rowsOf([{ name: '', rows: bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')) }]));
+  expect(lines.map(({ amt }) => amt)).toEqual(amounts);
+});
+
 test('a narrative over several columns and rows, and the reference that most lines have', () => {
   const rows = bCSV(`Date,Cheque No.,Type,Details,Transaction ID,Branch,Amount
 2026-03-01,,Transfer in,East Smile,FT1,Main,100.00
