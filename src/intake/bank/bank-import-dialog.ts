@@ -239,10 +239,13 @@ function askWords(unclear: BankImportState['unclear']): Html {
   `;
 }
 
-/** Asks what a balance means that grows with payments. */
+/** Asks what a statement counts that grows with payments. */
 const askDebt = (owed: boolean | undefined): Html =>
   fld(
-    L('المدفوعات تزيد الرصيد. ما هذا الرصيد؟', 'Payments add to the balance. What is this balance?'),
+    L(
+      'هذا الكشف يضيف المشتريات والمدفوعات بدل أن يطرحها. فما الذي يحسبه؟',
+      'This statement adds purchases and payments instead of subtracting them. What does it count?',
+    ),
     sel(
       'bi_owed',
       [
@@ -252,7 +255,7 @@ const askDebt = (owed: boolean | undefined): Html =>
       owed === undefined ? '' : owed ? 'yes' : 'no',
       { ph: L('اختر', 'Choose'), on: 'biowed' },
     ),
-    '',
+    'full',
     true,
   );
 

@@ -50,3 +50,28 @@ export function saysPaid(text: string): boolean | undefined {
   const words = wordsOf(text);
   return NAMED_OUT.test(words) || (NAMED_IN.test(words) ? false : undefined);
 }
+
+const PURCHASE = /^(?:(?:online|pos|card|retail) )?purchase|^finance charge|^(?:شراء|مشتريات|رسوم تمويل)/;
+const PAYMENT = /^payment|^سداد/;
+const THANKS = /^payment (?:received|thank)|^(?:سداد|دفعه) (?:مستلم|شكرا)|^شكرا/;
+
+/**
+ * Whether signed amounts count what is owed, as on some cards: purchases are positive, and payments to the card negative. Customers of
+ * a bank account may purchase as well, but no payment that was received is negative there. `isCard` tells that a heading names a card:
+ * then other payments tell it, too.
+ */
+export function countsDebt(lines: readonly { desc: string; amt: number }[], isCard = false): boolean {
+  let [isThanked, isPaid, isBought] = [false, false, false];
+  for (const { desc, amt } of lines) {
+    const words = wordsOf(desc);
+    if (THANKS.test(words) || (isCard && PAYMENT.test(words))) {
+      if (amt > 0) return false;
+      isPaid = true;
+      isThanked ||= THANKS.test(words);
+    } else if (PURCHASE.test(words) && !RECEIVED.test(words)) {
+      if (amt < 0) return false;
+      isBought = true;
+    }
+  }
+  return isThanked || (isPaid && isBought);
+}

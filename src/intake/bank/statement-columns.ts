@@ -183,8 +183,8 @@ const BILLED =
   /^(?:billing|billed) amount|^amount (?:billed|in (?:account|local) currency)|^مبلغ (?:فوتره|مفوتر|بعمله حساب|بالعمله محليه)/;
 const STATUS =
   /^(?:(?:transaction|trans|txn|trx|transfer|payment|posting) )?(?:status|state)$|^حاله(?: (?:عمليه|حركه|معامله|حواله|تحويل|دفع|تنفيذ))?$/;
-const PURCHASES = /^(?:purchases?|مشتريات)$/;
-const PAYMENTS = /^(?:payments?|مدفوعات)$/;
+const PURCHASES = /^(?:purchases?|charges|مشتريات)(?: (?:&|and|و) ?(?:fees|charges|رسوم))?$/;
+const PAYMENTS = /^(?:payments?|مدفوعات)(?: (?:&|and|و) ?(?:refunds|credits|مرتجعات))?$/;
 
 /** Titles of a column with kinds of transactions, and of cards, accounts and other means of payment, which have kinds as well. */
 const KINDS =

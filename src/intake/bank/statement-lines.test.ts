@@ -144,6 +144,12 @@ test.each<[string, answers: StatementAnswers | undefined, table: string, amounts
     [-40, 500],
   ],
   [
+    'a card that adds purchases',
+    { columns: {}, owed: true },
+    'Date,Description,Amount\n{day},Jarir,40\n{day},"Payment received, thank you",-500\n{day},Finance charge,5',
+    [-40, 500, -5],
+  ],
+  [
     'days with two readings',
     { columns: {}, order: 'mdy' },
     'Date,Details,Amount\n03/01/2026,A,-5.00\n03/02/2026,B,7.00',
@@ -386,6 +392,21 @@ test.each<[string, table: string, amounts: number[]]>([
   ['sales by kind of card', 'Date,Terminal,Card Type,Amount\n{1},88120034,Debit,40\n{2},88120034,Credit,500', [40, 500]],
   ['letters of a currency', 'التاريخ,البيان,المبلغ\n{1},A,د.ك 40.500\n{2},B,-10.250 د.ك', [40.5, -10.25]],
   ['codes of transactions', 'Date,Type,Description,Amount\n{1},101,A,500\n{2},205,B,-40', [500, -40]],
+  [
+    'a card whose payments are negative',
+    'Credit Card Statement\nDate,Type,Amount\n{1},Purchase,40\n{2},Payment,-500\n{3},Late payment fee,-5',
+    [-40, 500, 5],
+  ],
+  [
+    'a card with a fee for late payment',
+    'Credit Card Statement\nDate,Description,Amount\n{1},Jarir,-40\n{2},Payment late fee,-5\n{3},Lulu,-9',
+    [-40, -5, -9],
+  ],
+  [
+    'what customers have purchased',
+    'Date,Description,Amount\n{1},Purchase of cement,500\n{2},Payment to Gulf Steel,-40',
+    [500, -40],
+  ],
 ])('known titles and headings tell the sides: %s', (_, table, amounts) => {
   const { lines, isOpen } = readTable(bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')));
   expect([isOpen, lines.map(({ amt }) => amt)]).toEqual([false, amounts]);

@@ -16,7 +16,7 @@ import { bDate, bNorm, type DateOrder, MONTHS, orderOfRun } from '../../output/i
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
-import { isPaidOut, saysPaid, sideOf } from './side-words.ts';
+import { countsDebt, isPaidOut, saysPaid, sideOf } from './side-words.ts';
 import { isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
 import { isPending, undoneRows } from './undone-rows.ts';
 
@@ -96,8 +96,11 @@ type StatementSigns = Pick<StatementAnswers, 'out' | 'paid' | 'owed'>;
 /** What the headings of cards and loans say. Their balance is a debt. */
 const DEBT =
   /\b(?:credit card|card statement|loan (?:account|statement))\b|^outstanding(?: balance| amount)?$|بطاقه (?:ائتمان|فيزا)|كشف (?:حساب )?(?:بطاقه|تمويل)|(?:كشف|حساب|رصيد) قرض/m;
-/** Companies may be called so, shops are paid for what they have sold by card, and some cards only spend what is there. */
-const NO_DEBT = /\b(?:name|sales|merchant|pre ?paid|debit card|mada)\b|\bsettle|اسم|مبيعات|تسوي|تاجر|مسبق|بطاقه مدي/;
+/**
+ * Companies may be called so, shops are paid for what they have sold by card, and some cards only spend what is there. "Merchant" alone
+ * is the title of the shops where a card was used.
+ */
+const NO_DEBT = /\b(?:name|sales|merchant(?!$)|pre ?paid|debit card|mada)\b|\bsettle|اسم|مبيعات|تسوي|تاجر(?!$)|مسبق|بطاقه مدي/m;
 
 /** The balances that some statements list like lines, even with a total or an amount beside them: "Opening balance as of 1 Nov". */
 const BALANCE = new RegExp(
@@ -107,9 +110,9 @@ const BALANCE = new RegExp(
 /**
  * Gives amounts the sign that their column or the amounts around them imply. In a column of debits, negative ones are reversals
  * unless most of them are negative. Amounts without a mark are payments where the marked ones were received, and on the statement of a
- * card or a loan unless most of them are negative.
+ * card or a loan unless most of them are negative. `isTurned` tells that amounts without a mark count what is owed.
  */
-function signByColumn(lines: readonly MarkedLine[], isDebt: boolean): void {
+function signByColumn(lines: readonly MarkedLine[], isDebt: boolean, isTurned: boolean): void {
   const turn = (some: readonly MarkedLine[]): void => {
     for (const line of some) line.amt = -line.amt;
   };
@@ -124,7 +127,7 @@ function signByColumn(lines: readonly MarkedLine[], isDebt: boolean): void {
 
   const [marked, plain] = [lines.filter(({ isSure }) => isSure), lines.filter(({ isSure, word }) => !isSure && !word)];
   const isReceived = areMostly(marked, 1) === 1;
-  if (areMostly(plain, 1) >= (isReceived ? 1 : 0.5) && (isReceived || (isDebt && !marked.length))) turn(plain);
+  if (isTurned || (areMostly(plain, 1) >= (isReceived ? 1 : 0.5) && (isReceived || (isDebt && !marked.length)))) turn(plain);
 }
 
 /** How many lines a user may be asked about. */
@@ -175,7 +178,8 @@ function signLines(
 ): { sorted: MarkedLine[]; owed: boolean; unclear: Omit<StatementLines['unclear'], keyof Unclear> } {
   const isSigned = lines.some(({ amt, isSure }) => amt < 0 && !isSure);
   if (!isSigned) for (const line of lines) if (!line.isSure && !line.word) line.mark = '';
-  signByColumn(lines, isDebt);
+  const hasBalance = lines.some(({ bal }) => typeof bal === 'number');
+  signByColumn(lines, isDebt, isDebt ? countsDebt(lines, true) : !!answers.owed && !hasBalance);
   const sorted = oldestFirst(lines, answers.owed ?? isDebt);
   const found = openingOf(sorted, stated);
   const agreement = agreementOf(sorted, found, ({ isSure, word }) => isSure || isSigned || (isDebt && !word));
@@ -186,6 +190,7 @@ function signLines(
   const owed = answers.owed ?? (isDebt && (agreement ? agreement < 0 : isPositive));
   if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;
   const open = signByBalance(sorted, opening && owed ? -opening : opening);
+  const isAsked = !isDebt && (answers.owed !== undefined || agreement < 0 || countsDebt(sorted));
 
   const questions = questionsOf(sorted, open, isSigned);
   const [first] = sorted;
@@ -202,11 +207,8 @@ function signLines(
   );
   return {
     sorted,
-    owed,
-    unclear: {
-      ...(questions.size && { words, lines: Object.fromEntries(asked) }),
-      ...(!isDebt && agreement < 0 && { debt: true }),
-    },
+    owed: owed && hasBalance,
+    unclear: { ...(questions.size && { words, lines: Object.fromEntries(asked) }), ...(isAsked && { debt: true }) },
   };
 }
 
