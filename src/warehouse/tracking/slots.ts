@@ -101,9 +101,9 @@ export const serialsAt = (itemId?: string, whId?: string): SerialLocation[] =>
   locate(itemId, ({ wh, sns }) => (!whId || wh === whId ? sns : undefined));
 
 /** The expiry date of a lot, as if all of it lay in one place. */
-export function lotExp(itemId: string, lot: string): string {
+export function lotExp(itemId: string, lot: string, moves = standing(movesOf(itemId))): string {
   const slots: Slots = new Map();
-  for (const move of standing(movesOf(itemId))) if (move.lot === lot) addToSlot(slots, { ...move, wh: '', bin: '' });
+  for (const move of moves) if (move.lot === lot) addToSlot(slots, { ...move, wh: '', bin: '' });
   return [...slots.values()][0]?.exp ?? '';
 }
 

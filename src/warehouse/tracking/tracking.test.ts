@@ -83,6 +83,11 @@ describe('lots', () => {
     expect([lotExp('PIPE', 'L1'), ...slotBal('PIPE').map((slot) => slot.exp)]).toEqual([expected, expected]);
   });
 
+  test('a receipt that is entered again without a date keeps that of the cancelled one if the item has no shelf life', () => {
+    cancelStockDoc(receive({ ...PIPE, qty: 10, lot: 'L1', exp: '2026-12-31' }).id);
+    expect(receive({ ...PIPE, qty: 8, lot: 'L1' }).lines[0]?.exp).toBe('2026-12-31');
+  });
+
   test('a wrong expiry date is gone, too, when the receipt is entered again before the wrong one is cancelled', () => {
     const wrong = receive({ ...PIPE, qty: 10, lot: 'L1', exp: '2026-12-31', bin: 'A-2' });
     deliver({ ...PIPE, qty: 3 });

@@ -7,7 +7,7 @@ import { item as itemById, wh } from '../../ledger/lookups.ts';
 import { fmtQ, r4 } from '../../ledger/money.ts';
 import { comesIn } from '../../ledger/posting/stock-entry.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
-import { cancelStockDoc, postStockDoc, type StockInput, trkPrep } from '../../ledger/stock/stock.ts';
+import { cancelStockDoc, movesOf, postStockDoc, type StockInput, trkPrep } from '../../ledger/stock/stock.ts';
 import { type Taken, trkAlloc } from './picking.ts';
 import { activeBins, lotExp, snWhere } from './slots.ts';
 import { wrongTracking } from './tracking.rules.ts';
@@ -114,9 +114,9 @@ function lotLine(line: StockDocLine, item: Readonly<Item>, { doc }: Run): StockD
   const name = nm(item);
   if (!line.lot) fail(`أدخل رقم التشغيلة للصنف ${name}`, `Enter the lot number of ${name}`);
   const { shelf = 0 } = item;
-  return withFields(line, {
-    exp: line.exp || lotExp(item.id, line.lot) || (shelf > 0 ? addDays(doc.date, shelf) : ''),
-  });
+  // A receipt may have been cancelled for its quantity: without a shelf life, its date is better than none.
+  const usual = shelf > 0 ? addDays(doc.date, shelf) : lotExp(item.id, line.lot, movesOf(item.id));
+  return withFields(line, { exp: line.exp || lotExp(item.id, line.lot) || usual });
 }
 
 function preparedLine(given: Readonly<StockDocLine>, run: Run): StockDocLine[] {
