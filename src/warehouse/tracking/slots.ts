@@ -23,8 +23,9 @@ type Slots = Map<string, SlotBalance>;
 
 /** Moves without those of cancelled documents, which may have had a wrong expiry date. They don't change what is there. */
 function standing(moves: readonly Readonly<StockMove>[]): readonly Readonly<StockMove>[] {
-  const cancelled = new Set(moves.flatMap(({ doc }) => (isReversal(doc) ? documentOf(doc) : [])));
-  return cancelled.size ? moves.filter(({ doc }) => !cancelled.has(documentOf(doc))) : moves;
+  const cancelled = new Set<string>();
+  for (const { doc, exp } of moves) if (exp && isReversal(doc)) cancelled.add(doc).add(documentOf(doc));
+  return cancelled.size ? moves.filter(({ doc }) => !cancelled.has(doc)) : moves;
 }
 
 /** Goods that come into an empty place bring their own expiry date. Others take that of the goods that are there. */

@@ -149,7 +149,7 @@ describe('lots', () => {
     expect(refusal(() => cancelStockDoc(first.id))).toMatch('Insufficient stock of lot L1 of Pipe in Main warehouse: short by 1');
     cancelStockDoc(delivery.id);
     cancelStockDoc(first.id);
-    expect(slotBal('PIPE').map(({ lot, qty }) => `${lot} ${qty}`)).toEqual(['L2 5']);
+    expect(slotBal('PIPE').map(({ lot, qty }) => `${lot} ${qty}`)).toEqual(['L1 0', 'L2 5']);
   });
 });
 
