@@ -16,9 +16,11 @@ export function isPaidOut(cell: CellContent | undefined): boolean | undefined {
   return OUT.test(word) || (IN.test(word) ? false : undefined);
 }
 
-/** What the words beside the figure of an amount say: "900.00 CR". The letters of "د.ك" belong to the currency. */
+/** What the words beside the figure of an amount say: "900.00 CR". The letters of "K D" and "د.ك" belong to a currency. */
 export const sideOf = (amount: string): boolean | undefined =>
-  (amount.match(/\p{L}[\p{L}.]+|[a-z]/giu) ?? []).map(isPaidOut).find((isPaid) => isPaid !== undefined);
+  (amount.match(/\p{L}{2}[\p{L}.]*|\p{L}\.\p{L}|[a-z](?: [a-z]\b)*/giu) ?? [])
+    .map(isPaidOut)
+    .find((isPaid) => isPaid !== undefined);
 
 /**
  * Transactions that usually go out of an account, and those that usually come in. A payment without further words may be one to a card
@@ -56,22 +58,21 @@ const PAYMENT = /^payment|^سداد/;
 const THANKS = /^payment (?:received|thank)|^(?:سداد|دفعه) (?:مستلم|شكرا)|^شكرا/;
 
 /**
- * Whether signed amounts count what is owed, as on some cards: purchases are positive, and payments to the card negative. Customers of
- * a bank account may purchase as well, but no payment that was received is negative there. `isCard` tells that a heading names a card:
- * then other payments tell it, too.
+ * Whether signed amounts count what is owed, as on some cards: purchases are positive, and payments to the card negative; undefined when
+ * nothing tells it. Customers of a bank account may purchase as well, but no payment that was received is negative there. `isCard` tells
+ * that a heading names a card: then any negative payment beside purchases tells it.
  */
-export function countsDebt(lines: readonly { desc: string; amt: number }[], isCard = false): boolean {
+export function countsDebt(lines: readonly { desc: string; amt: number }[], isCard = false): boolean | undefined {
   let [isThanked, isPaid, isBought] = [false, false, false];
   for (const { desc, amt } of lines) {
     const words = wordsOf(desc);
-    if (THANKS.test(words) || (isCard && PAYMENT.test(words))) {
+    if (THANKS.test(words)) {
       if (amt > 0) return false;
-      isPaid = true;
-      isThanked ||= THANKS.test(words);
+      isThanked = true;
     } else if (PURCHASE.test(words) && !RECEIVED.test(words)) {
       if (amt < 0) return false;
       isBought = true;
-    }
+    } else isPaid ||= isCard && amt < 0 && PAYMENT.test(words);
   }
-  return isThanked || (isPaid && isBought);
+  return isThanked || (isPaid && isBought) || undefined;
 }

@@ -390,12 +390,17 @@ test.each<[string, table: string, amounts: number[]]>([
   ['a status that names the side', 'Date,Name,Status,Amount\n{1},A,Debited,40\n{2},B,Credited,500', [-40, 500]],
   ['deposits alone', 'Date,Type,Details,Amount\n{1},Cash Deposit,A,40\n{2},Incoming Transfer,B,500', [40, 500]],
   ['sales by kind of card', 'Date,Terminal,Card Type,Amount\n{1},88120034,Debit,40\n{2},88120034,Credit,500', [40, 500]],
-  ['letters of a currency', 'التاريخ,البيان,المبلغ\n{1},A,د.ك 40.500\n{2},B,-10.250 د.ك', [40.5, -10.25]],
+  ['letters of a currency', 'التاريخ,البيان,المبلغ\n{1},A,د.ك 40.500\n{2},B,-10.250 د.ك\n{3},C,K D 7.500', [40.5, -10.25, 7.5]],
   ['codes of transactions', 'Date,Type,Description,Amount\n{1},101,A,500\n{2},205,B,-40', [500, -40]],
   [
     'a card whose payments are negative',
     'Credit Card Statement\nDate,Type,Amount\n{1},Purchase,40\n{2},Payment,-500\n{3},Late payment fee,-5',
     [-40, 500, 5],
+  ],
+  [
+    'a card with a purchase and a payment',
+    'Credit Card Statement\nDate,Description,Amount\n{1},Jarir,-40\n{2},PAYMENT - THANK YOU,500',
+    [-40, 500],
   ],
   [
     'a card with a fee for late payment',

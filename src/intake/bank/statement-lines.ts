@@ -110,9 +110,10 @@ const BALANCE = new RegExp(
 /**
  * Gives amounts the sign that their column or the amounts around them imply. In a column of debits, negative ones are reversals
  * unless most of them are negative. Amounts without a mark are payments where the marked ones were received, and on the statement of a
- * card or a loan unless most of them are negative. `isTurned` tells that amounts without a mark count what is owed.
+ * card or a loan unless most of them are negative. `isTurned` tells whether amounts without a mark count what is owed, if
+ * that is known.
  */
-function signByColumn(lines: readonly MarkedLine[], isDebt: boolean, isTurned: boolean): void {
+function signByColumn(lines: readonly MarkedLine[], isDebt: boolean, isTurned: boolean | undefined): void {
   const turn = (some: readonly MarkedLine[]): void => {
     for (const line of some) line.amt = -line.amt;
   };
@@ -127,7 +128,8 @@ function signByColumn(lines: readonly MarkedLine[], isDebt: boolean, isTurned: b
 
   const [marked, plain] = [lines.filter(({ isSure }) => isSure), lines.filter(({ isSure, word }) => !isSure && !word)];
   const isReceived = areMostly(marked, 1) === 1;
-  if (isTurned || (areMostly(plain, 1) >= (isReceived ? 1 : 0.5) && (isReceived || (isDebt && !marked.length)))) turn(plain);
+  const areOwed = areMostly(plain, 1) >= (isReceived ? 1 : 0.5) && (isReceived || (isDebt && !marked.length));
+  if (isTurned ?? areOwed) turn(plain);
 }
 
 /** How many lines a user may be asked about. */
@@ -179,7 +181,8 @@ function signLines(
   const isSigned = lines.some(({ amt, isSure }) => amt < 0 && !isSure);
   if (!isSigned) for (const line of lines) if (!line.isSure && !line.word) line.mark = '';
   const hasBalance = lines.some(({ bal }) => typeof bal === 'number');
-  signByColumn(lines, isDebt, isDebt ? countsDebt(lines, true) : !!answers.owed && !hasBalance);
+  const isOwed = isDebt && isSigned ? countsDebt(lines, true) : (answers.owed && !hasBalance) || undefined;
+  signByColumn(lines, isDebt, isOwed);
   const sorted = oldestFirst(lines, answers.owed ?? isDebt);
   const found = openingOf(sorted, stated);
   const agreement = agreementOf(sorted, found, ({ isSure, word }) => isSure || isSigned || (isDebt && !word));
@@ -190,7 +193,7 @@ function signLines(
   const owed = answers.owed ?? (isDebt && (agreement ? agreement < 0 : isPositive));
   if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;
   const open = signByBalance(sorted, opening && owed ? -opening : opening);
-  const isAsked = !isDebt && (answers.owed !== undefined || agreement < 0 || countsDebt(sorted));
+  const isAsked = !isDebt && (answers.owed !== undefined || agreement < 0 || !!countsDebt(sorted));
 
   const questions = questionsOf(sorted, open, isSigned);
   const [first] = sorted;
