@@ -1,9 +1,8 @@
 import { monthEnd } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import { payTax } from '../../ledger/payroll/income-tax.ts';
-import { empActiveIn, insurance, payingProject } from '../../ledger/payroll/payroll.ts';
+import { calcPayLine, empActiveIn } from '../../ledger/payroll/payroll.ts';
 import type { CompanyData, Employee, PayLine, PayrollRun } from '../../ledger/records.ts';
-import { wage } from '../basics.rules.ts';
 import { leavesWithoutPay } from '../leave/leave.rules.ts';
 import type { FinalSettlement, Leave, Loan, PayItem } from '../records.rules.ts';
 import { loansDue, loansLeft, payAdj } from './pay.rules.ts';
@@ -65,22 +64,20 @@ export const overdeducted = (d: CompanyData, run: Run): Loan | undefined => {
 /** Insurance rates as text. New ones change the insurance of everybody, which is no correction of an earlier draft. */
 const ratesOf = ({ settings }: CompanyData): string => JSON.stringify(settings.gosi);
 
-/** What a payroll takes over from the employee's record, and from the month's attendance and leave. */
-const SALARY = ['basic', 'housing', 'transport', 'other'] as const;
-const MONTH = ['ot', 'proDed', 'absDed', 'lateDed', 'lvDed'] as const;
+/** What a line takes over from the employee's record, and from the month's attendance and leave. */
+const AMOUNTS = ['basic', 'housing', 'transport', 'other', 'ot', 'proDed', 'absDed', 'lateDed', 'lvDed'] as const;
 
 /** A test whether a line of the run would pay something else for the same pay items today, or be charged otherwise. */
-function changedSince(d: CompanyData, { period, rates }: Run, today: string): (line: PayLine, employee: Employee) => boolean {
+function changedSince(d: CompanyData, { period, rates }: Run): (line: PayLine, employee: Employee) => boolean {
   const hasSameRates = rates === ratesOf(d);
   return (line, employee) => {
-    if (SALARY.some((part) => line[part] !== (employee[part] || 0))) return true;
-    const month = payAdj(d, employee, period, { att: true, leave: true, var: true, today });
-    if (MONTH.some((part) => r2(month[part] - (line[part] ?? 0)) !== 0)) return true;
-    const { gosiEe, gosiEr } = insurance(employee, wage(employee), period);
-    if (hasSameRates && (gosiEe !== line.gosiEe || gosiEr !== line.gosiEr)) return true;
-    const [itax, proj, cc] = [payTax(employee, line.gross, line.gosiEe), payingProject(employee), employee.cc || ''];
+    const now = calcPayLine(employee, 0, period);
+    if (AMOUNTS.some((part) => r2((now[part] ?? 0) - (line[part] ?? 0)) !== 0)) return true;
+    if (hasSameRates && (now.gosiEe !== line.gosiEe || now.gosiEr !== line.gosiEr)) return true;
+    const tax = payTax(employee, line.gross, line.gosiEe);
     // Lines of earlier releases may lack some of these fields.
-    return (line.itax ?? itax) !== itax || (line.proj ?? proj) !== proj || (line.cc ?? cc) !== cc;
+    const { itax, proj = now.proj, cc = now.cc } = line;
+    return (itax ?? tax) !== tax || proj !== now.proj || cc !== now.cc;
   };
 }
 
@@ -93,7 +90,7 @@ export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGap
   const lineOf = new Map(lines.map((line) => [line.emp, line]));
   const present = new Set(d.payItems.map(({ id }) => id));
   const left = loansLeft(d);
-  const hasChanged = changedSince(d, run, today);
+  const hasChanged = changedSince(d, run);
   // Nothing can be deducted from a line without pay.
   const due = lines.flatMap(({ emp, net, loans = [] }) =>
     net <= 0 ? [] : loansDue(d, emp, period, left).filter(({ id }) => !loans.some((loan) => loan.id === id)),

@@ -48,7 +48,7 @@ export const gosiNewAdd = (e: Employee, ym?: string): number =>
   e.gosiNew && CC() === 'SA' ? newSchemePoints(ym ?? ymOf(todayISO())) : 0;
 
 /** The employee's and the employer's share of a month's social insurance, by the pay in the contract. */
-export function insurance(e: Employee, gross: number, ym?: string): { gosiEe: number; gosiEr: number } {
+function insurance(e: Employee, gross: number, ym?: string): { gosiEe: number; gosiEr: number } {
   const g = S.settings.gosi;
   const basic = e.basic || 0;
   const wage = g.base === 'gross' ? gross : g.base === 'basic' ? basic : basic + (e.housing || 0);
@@ -69,9 +69,6 @@ export function insurance(e: Employee, gross: number, ym?: string): { gosiEe: nu
   }
   return { gosiEe: share(g.otherEe), gosiEr };
 }
-
-/** The project that the employee's pay is charged to. */
-export const payingProject = ({ dept, proj }: Employee): string => (dept === 'project' && proj) || '';
 
 /** Limits instalments to the pay. The rest stays open on the advance. */
 function withinPay(due: readonly LoanAllocation[], pay: number): LoanAllocation[] {
@@ -111,7 +108,7 @@ export const calcPayLine = operation('calcPayLine', (...[e, ded, ym, left]: PayI
     itax: 0,
     net: 0,
     dept: e.dept ?? '',
-    proj: payingProject(e),
+    proj: (e.dept === 'project' && e.proj) || '',
     cc: e.cc || '',
   };
   const adjusted = ym && payAdj(S, e, ym, { att: true, leave: true, var: true, today: todayISO() });
