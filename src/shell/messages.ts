@@ -7,7 +7,11 @@ let pause: ReturnType<typeof setTimeout> | undefined;
 
 export const endToast = (): void => document.getElementById('toast')?.remove();
 
-/** Shows a short message in place of the one before. One with a button stays longer. */
+/** How long a text is shown at most, and how long each of its letters takes to read, in ms. */
+const LONGEST = 15_000;
+const PER_LETTER = 60;
+
+/** Shows a message in place of the one before. It stays until it can have been read, and longest with a button. */
 export function toast(text: string, bad = false, button?: Html): void {
   clearTimeout(timer);
   clearTimeout(pause);
@@ -21,7 +25,8 @@ export function toast(text: string, bad = false, button?: Html): void {
   // Once its button has been pressed, it would cover what that has opened.
   message?.querySelector('button')?.addEventListener('click', () => setTimeout(() => message.remove()));
 
-  timer = setTimeout(() => message?.remove(), button || bad ? (button ? 15_000 : 6000) : 3200);
+  const reading = Math.max(bad ? 6000 : 3200, text.length * PER_LETTER);
+  timer = setTimeout(() => message?.remove(), button ? LONGEST : Math.min(reading, LONGEST));
 }
 
 /** Announces a change to screen readers, once typing has paused. */

@@ -1,6 +1,5 @@
 import { keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
-import { type Html, html } from '../../kernel/html.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, GATE, S } from '../../kernel/state.ts';
@@ -76,10 +75,6 @@ function lateNotes(leave: Readonly<Leave>): string[] {
   return notes;
 }
 
-/** Leads to where the next payroll gets a deduction. A message with a button also stays long enough to be read. */
-const payItemsButton = (): Html =>
-  html`<button class="btn sm" data-a="go" data-r="payitems">${L('المؤثرات والسلف', 'Pay items & advances')}</button>`;
-
 /** The number of a leave among the employee's leaves of its type; none when nothing limits them. */
 const turnOf = (employeeId: string, type: string): number | undefined =>
   type === 'annual' || LT[type]?.once
@@ -114,7 +109,6 @@ export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note
   audit('create', 'leave', `${leave.no} ${employee.code}`);
   const notes = lateNotes(leave);
   if (notes.length) GATE.msg = [L('تم تسجيل الإجازة', 'Leave recorded'), ...notes].join('. ');
-  if (notes.length && posted.length) GATE.button = payItemsButton();
   return leave;
 });
 

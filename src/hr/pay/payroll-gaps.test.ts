@@ -181,10 +181,10 @@ test('leave that comes after the payroll says so where pay is missing or absence
     ['annual', '2026-08-02', '2026-08-03', []],
   ];
   for (const [type, from, to, notes] of cases) {
-    Object.assign(GATE, { msg: '', button: undefined });
+    GATE.msg = '';
     recordLeave({ emp: 'e1', type, from, to, note: '' });
     const [, ...said] = GATE.msg.split('. ');
-    expect([from, said, !!GATE.button]).toEqual([from, notes.map((note) => expect.stringContaining(note)), !!notes.length]);
+    expect([from, said]).toEqual([from, notes.map((note) => expect.stringContaining(note))]);
   }
 });
 
