@@ -262,6 +262,7 @@ test.each([
   ['a discount that the app may pay itself', 'Order value,Discount,Paid,Commission', '115,0,115,20', '230,23,207,40', 'total', 2],
   ['a deposit that may be a part of the total', 'Total,Deposit,Amount', '115,50,65', '230,0,230', 'total', 2],
   ['VAT that is that of fees', 'Total,Service fee,VAT', '115,10,1.5', '230,20,3', 'tax', 4],
+  ['VAT of what a bank keeps', 'Total,MSF,VAT,Credit', '115,10,1.5,103.5', '230,20,3,207', 'tax', 4],
 ])('what isn’t certain is asked: %s', (_, titles, first, second, key, at) => {
   const orders = file(`Order,Date,${titles}\n1,2026-06-01,${first}\n2,2026-06-01,${second}`);
   expect(orders.unclear.filter((column) => orders.miss.includes(column)).map((column) => column.key)).toEqual([key]);

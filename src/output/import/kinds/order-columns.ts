@@ -11,16 +11,16 @@ const KINDS = {
   rate: /^(?:exchange |fx )?rate$|سعر (?:صرف|تحويل)/,
   tax: /\b(?:tax(?:es)?|vat)\b|ضريب|ضرائب/,
   commission: /\bcommissions?\b|عمول/,
-  fee: /\b(?:fees?|charges?|shipping|delivery|postage|freight|handling)\b|رسوم|شحن|توصيل|نقل|مصاريف|اجره/,
+  fee: /\b(?:fees?|charges?|shipping|delivery|postage|freight|handling)\b|رسوم|شحن|توصيل|نقل|مصاريف|اجره|اجور|مصنعي/,
   /** What the seller has paid or earned. */
   inner: /\b(?:cost|profit|margin)\b|تكلفه|ربح/,
   /** What an app or bank pays out. */
   payout: /payout|settlement|proceeds|\btransfer|deposited|محول|تحويل|مستحقات/,
   /** What customers still owe, got back, or paid before. */
-  rest: /\b(?:remaining|outstanding|refund(?:s|ed)?|wallet|gift card|store credit)\b|^balance(?: due)?$|متبقي|باقي|مسترجع|محفظه/,
+  rest: /\b(?:remaining|outstanding|refund(?:s|ed)?|returns|wallet|gift card|store credit)\b|^balance(?: due)?$|متبقي|باقي|مسترجع|مرتجع|محفظه/,
   discount: /\bdisc(?:ounts?)?\b|coupon|rebate|\boffers?$|concession|\bsaved|خصم|خصوم|حسم|تنزيل|كوبون/,
   /** What they pay beside the sale. */
-  extra: /\b(?:tips?|change)\b|\b(?:old|prev\w*) balance\b|بقشيش|اكرامي|رصيد سابق/,
+  extra: /\b(?:tips?|change)\b|\b(?:old|prev\w*) balance\b|بقشيش|اكرامي|سابق/,
   /** What they pay beside the sale or as a part of it. */
   deposit: /\b(?:deposit|balance)\b|عربون|تامين|رصيد/,
   other: /\b(?:qty|quantity|weight|wt|pieces|points)\b|items$|%|كميه|عدد|وزن|نقاط/,
@@ -58,8 +58,8 @@ const nameIn = (title: string): string =>
     .replace(/^(after|before|بعد|قبل) .*/, '$1')
     .replace(/^(\S.*?) (?:(?:with|without|incl\w*|excl\w*|before|after|on)\b|(?:مع|شامل|بعد|قبل|بدون|غير) ).*/, '$1');
 
-/** The orders of the table with these columns, as the import reads them: `amountIn` takes the position of a column. */
-function ordersOf(contents: readonly Content[], known: ColumnMap) {
+/** Reads the amounts of the orders, by the position of a column, in the same way as the import. */
+function amountsReader(contents: readonly Content[], known: ColumnMap): (at: number) => Amounts {
   const keys = contents.map(({ at }) => String(at));
   const rows = (contents[0]?.cells ?? []).map((_, row) => {
     const cells: CellContent[] = [];
@@ -70,12 +70,12 @@ function ordersOf(contents: readonly Content[], known: ColumnMap) {
   const records = completed(tableRows({ rows, hdr: -1, map, cols: [] }, {})).filter(({ none }) => !none);
   const orders = [...ordersIn(endsInSums(records, keys) ? records.slice(0, -1) : records).values()];
   const amountIn = amountReader(orders, keys);
-  return (at: number): Amounts => orders.map((order) => amountIn(order, String(at)) ?? 0);
+  return (at) => orders.map((order) => amountIn(order, String(at)) ?? 0);
 }
 
 /** The columns of amounts. Those that are `known` hold something else. */
 export function amountColumnsOf(contents: readonly Content[], titles: readonly string[], known: ColumnMap): AmountColumn[] {
-  const amountsIn = ordersOf(contents, known);
+  const amountsIn = amountsReader(contents, known);
   // The numbers of phones and taxpayers are no amounts.
   const figures = contents
     .filter(({ at, kind }) => kind === 'figures' && !Object.values(known).includes(at))

@@ -74,7 +74,7 @@ function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
   const possible = facts.filter(({ isCalled, isProven }) => isCalled || isProven);
   const isNet = ({ at, kind, amounts }: AmountColumn): boolean =>
     kind === 'part' && (at === named['net'] || vats.some((vat) => isVatFor(amounts, vat)));
-  if (!possible.length) return amounts.find(isNet);
+  if (!possible.length) return amounts.find(isNet) ?? columns.find(({ at }) => at === named['total']);
 
   const certain = possible.filter((total) =>
     facts.every((other) => {
@@ -104,9 +104,14 @@ function vatsAmong(columns: Columns): Columns {
 function vatAmong(columns: Columns, vats: Columns, total: AmountColumn, named: ColumnMap): Found {
   const own = vats.find((vat) => isVatFor(total.amounts, vat));
   if (own) return own;
-  const fees = columns.filter(({ at, kind }) => at > total.at && (kind === 'fee' || kind === 'commission'));
+  // Prices may stand there, too.
+  const isSmall = ({ amounts }: AmountColumn): boolean =>
+    inNearlyAll(amounts, (amount, order) => 2 * amount <= (total.amounts[order] ?? 0));
+  const behind = columns.filter(({ at }) => at > total.at);
+  const fees = behind.filter(({ kind }) => kind === 'fee' || kind === 'commission');
+  const unknown = behind.filter((column) => !column.kind && isSmall(column));
   const together = total.amounts.map((_, order) => sum(fees, ({ amounts }) => amounts[order]));
-  const charged = [...fees.map(({ amounts }) => amounts), together];
+  const charged = [...[...fees, ...unknown].map(({ amounts }) => amounts), together];
   const others = vats.filter((vat) => !charged.some((amounts) => isVatFor(amounts, vat)));
   if (others.length || !vats.length) return others.length > 1 ? others.find(({ at }) => at === named['tax']) : others[0];
   const isPaidOut = columns.some((column) => column.kind === 'payout' && follows(column, total, columns, PARTS));
