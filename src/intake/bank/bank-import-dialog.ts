@@ -473,10 +473,15 @@ function answer(given: Partial<StatementAnswers>): void {
   bPreviewBuild(state);
 }
 
+/** How many answers for words are kept. Where narratives take the place of kinds, each statement has others. */
+const MOST_WORDS = 200;
+
 /** What the next statement of this account can be read with. */
 function readingOf({ answers, titles }: BankImportState): BankStatement['read'] {
   const { paid = {}, ...others } = answers;
-  const words = Object.entries(paid).filter(([question]) => !isOfLine(question));
+  const words = Object.entries(paid)
+    .filter(([question]) => !isOfLine(question))
+    .slice(-MOST_WORDS);
   const kept = { ...others, ...(words.length && { paid: Object.fromEntries(words) }) };
   return Object.keys({ ...kept, ...kept.columns }).length > 1 ? { ...kept, titles: [...titles] } : undefined;
 }
