@@ -351,12 +351,16 @@ Shelves,Furniture,2025-12-20,"4,000.00",,`,
 test('an account with the amount of the imported goods is shown as their account, and nobody is asked which one is', () => {
   openNew('AE');
   imported({ ...pendingImport('items', '', [{ name: '', rows: bCSV('Name,Qty,Cost\nFlour,10,600.04') }]), date: '2025-12-31' });
-  const text = 'Account,Debit,Credit\nCentral depot,"6,000.40",\nSundry,500.10,\nShare capital,,"6,500.50"';
-  const pending = pendingImport('ob', '', [{ name: '', rows: bCSV(text) }]);
-  const results = completed(impCheck(pending));
-  expect(results[0]?.x).toMatchObject({ skip: 'Imported before', choice: { value: role('inventory'), isOpen: false } });
-  const asked = unknownAccounts(pending, results).map((account) => account.role);
-  expect([asked.includes('ar'), asked.includes('inventory')]).toEqual([true, false]);
+  function check(sundry: string) {
+    const text = `Account,Debit,Credit\nCentral depot,"6,000.40",\nSundry,"${sundry}",\nShare capital,,"6,500.50"`;
+    const pending = pendingImport('ob', '', [{ name: '', rows: bCSV(text) }]);
+    const results = completed(impCheck(pending));
+    const asked = unknownAccounts(pending, results).map((account) => account.role);
+    return [results[0]?.x?.choice?.value, results.filter(({ x }) => x?.choice?.isOpen).length, asked.includes('inventory')];
+  }
+  expect(check('500.10')).toEqual([role('inventory'), 1, false]);
+  // Either of two accounts with the amount may hold the goods.
+  expect(check('6,000.40')).toEqual(['', 2, true]);
 });
 
 test('balances of suppliers that come again leave out advances that have an account of their own', () => {

@@ -280,10 +280,12 @@ export const balancesImport = importTemplate<OpeningBalance>({
       const left = r2(dr - cr - taken);
       if (known && !isBrought) known.came = r2(came - taken);
       const before = L('مستورد من قبل', 'Imported before');
-      const isOpen = !choice && !isBrought && dr !== cr;
+      // Details that were found by their amount may belong to any unknown account with the same balance.
+      const isAlike = (other: typeof own): boolean => !other.found.choice && other.dr === dr && other.cr === cr;
+      const isOpen = !choice && dr !== cr && (!isBrought || (!!details && all.filter(isAlike).length > 1));
       const skip =
         (dr === cr && !came && L('صفر', 'Zero')) ||
-        (isBrought && !choices[row.i] && before) ||
+        (isBrought && !isOpen && !choices[row.i] && before) ||
         (isOpen && L('أي حساب هو هنا؟', 'Which account is it here?')) ||
         (choice === role('opening') && L('يُحسب من بقية الأرصدة', 'Follows from the other balances'));
       const [from] = DETAILS[acc(choice)?.role ?? ''] ?? [];
@@ -295,7 +297,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
             `تفاصيله من «${from.ar}»، قبل هذا الملف أو بعده`,
             `Its details come from “${from.en}”, before this file or after it`,
           ));
-      const shown = isBrought && !acc(choice) && details ? { ...found, choice: details } : found;
+      const shown = isBrought && !isOpen && !acc(choice) && details ? { ...found, choice: details } : found;
       return { ...balance, left, choice: accountChoice(shown, isOpen), ...(skip ? { skip } : warn && { warn }) };
     };
   },
