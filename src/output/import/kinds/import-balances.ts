@@ -1,6 +1,7 @@
 import { type Html, html } from '../../../kernel/html.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr } from '../../../kernel/texts.ts';
+import { audit } from '../../../ledger/audit.ts';
 import { bal, signed } from '../../../ledger/balances/balances.ts';
 import { addDays } from '../../../ledger/dates.ts';
 import { acc, accLabel, role } from '../../../ledger/lookups.ts';
@@ -73,8 +74,11 @@ const ONLY_DIFFERENCE = ['يُرحّل الفرق وحده', 'Only the differenc
 /** The account below a header for what its register and a trial balance differ by. It is called like the header. */
 function differenceAccount(header: string): string {
   const { ar, en } = acc(header) as Account;
-  const own = S.accounts.find((account) => account.parent === header && account.postable && account.ar === ar);
-  return own?.code ?? openAssetAccount(header, '1', { ar, en, postable: true });
+  const own = S.accounts.find(({ parent, postable, active, ar: name }) => parent === header && postable && active && name === ar);
+  if (own) return own.code;
+  const code = openAssetAccount(header, '1', { ar, en, postable: true });
+  audit('create', 'account', code);
+  return code;
 }
 
 /**
