@@ -3,7 +3,7 @@ import { nowISO } from '../../kernel/clock.ts';
 import { operation } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { CURU, GATE, S } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
+import { fail, L, listed } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { localTime, monLabel, NO_END, ymOf } from '../../ledger/dates.ts';
 import { employee as employeeOf, entry } from '../../ledger/lookups.ts';
@@ -62,16 +62,14 @@ function lateNotes(leave: Readonly<Leave>): string[] {
             'The payroll of these days is already prepared: recalculate it to deduct them',
           ),
     );
-  const absent = payrolls.find((run) => deductsAbsence(run, leave));
-  if (absent) {
-    const month = monLabel(absent.period, true);
+  const months = listed(payrolls.filter((run) => deductsAbsence(run, leave)).map(({ period }) => monLabel(period, true)));
+  if (months)
     notes.push(
       L(
-        `خصم مسير ${month} غياباً: إن كانت هذه الأيام منه فسوِّ الفرق فقط في المسير القادم`,
-        `The payroll of ${month} deducted absence: if these days are among it, settle only the difference in the next one`,
+        `خصم مسير ${months} غياباً: إن كانت هذه الأيام منه فسوِّ الفرق فقط في المسير القادم`,
+        `The payroll of ${months} deducted absence: if these days are among it, settle only the difference in the next one`,
       ),
     );
-  }
   return notes;
 }
 

@@ -175,6 +175,7 @@ test('leave that comes after the payroll says so where pay is missing or absence
     ['sick', '2026-06-08', '2026-06-08', [absence('Jun 2026')]],
     ['sick', '2026-07-06', '2026-07-06', [absence('Jul 2026')]],
     ['unpaid', '2026-07-07', '2026-07-07', [unpaidDays, absence('Jul 2026')]],
+    ['sick', '2026-06-30', '2026-07-02', [absence('Jun 2026, Jul 2026')]],
     // Nobody was absent on days that were still to come.
     ['annual', '2026-07-27', '2026-07-30', []],
     ['unpaid', '2026-07-31', '2026-07-31', [unpaidDays]],
