@@ -66,6 +66,11 @@ test('one of thousands of items, or of a hundred customers, is found by a part o
   await page.keyboard.press('Enter');
   await expect(customer).toHaveText('C-42 · Shop 42');
   await expect(page.locator('#s_ct')).toHaveAttribute('aria-invalid', 'false');
+  // Tab takes the highlighted one as well, as in a plain list.
+  await typeText(page, 'shop 57');
+  await page.keyboard.press('Tab');
+  await expect(customer).toHaveText('C-57 · Shop 57');
+  await expect(page.locator('#s_date')).toBeFocused();
 
   const item = page.locator('#lines .pick').first();
   await item.click();

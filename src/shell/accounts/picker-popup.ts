@@ -266,7 +266,7 @@ function pick({ list, shown, active }: Picker): void {
 }
 
 function listenToSearch(picker: Picker): void {
-  const { search, button } = picker;
+  const { list, search, button } = picker;
   search.addEventListener('input', () => {
     picker.active = 0;
     draw(picker);
@@ -277,6 +277,8 @@ function listenToSearch(picker: Picker): void {
     else if (event.key === 'Enter') pick(picker);
     else {
       if (event.key !== 'Tab') return;
+      // Takes the highlighted entry, as in a plain list. Accounts are picked by Enter only.
+      if (!offersAccounts(list) && picker.shown[picker.active]?.value !== list.value) pick(picker);
       closePicker();
       // Continue as a Tab on the button, so that the dialog keeps the focus within.
       const { key, shiftKey } = event;
