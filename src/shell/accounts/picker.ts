@@ -14,6 +14,9 @@ import { closeOrphan, openPicker } from './picker-popup.ts';
 
 const buttons = new WeakMap<HTMLSelectElement, HTMLButtonElement>();
 
+/** What the buttons show: most stay as they are when a grid with hundreds of them is drawn again. */
+const labels = new WeakMap<HTMLButtonElement, string>();
+
 /** The label of the button: the chosen record or the placeholder. */
 function pickerLabel(list: HTMLSelectElement): Html {
   if (list.value && !offersAccounts(list)) return html`<span>${list.selectedOptions[0]?.text}</span>`;
@@ -29,7 +32,11 @@ function pickerLabel(list: HTMLSelectElement): Html {
 
 function drawButton(list: HTMLSelectElement, button: HTMLButtonElement): void {
   button.disabled = list.disabled;
-  setHtml(button, html`${pickerLabel(list)}${ico('chev', 14)}`);
+  const label = pickerLabel(list);
+  if (label.text !== labels.get(button)) {
+    setHtml(button, html`${label}${ico('chev', 14)}`);
+    labels.set(button, label.text);
+  }
   const caption = list.labels[0]?.querySelector('span')?.textContent ?? list.ariaLabel ?? '';
   button.setAttribute('aria-label', `${caption} ${button.textContent}`.trim());
 }
@@ -38,7 +45,7 @@ function buildPicker(list: HTMLSelectElement): void {
   const button = elementOf<HTMLButtonElement>(
     html`<button class="in pick" type="button" data-own aria-haspopup="listbox"></button>`,
   );
-  button.style.minInlineSize = list.style.minInlineSize;
+  button.style.cssText = list.style.cssText;
   const inUse = list === document.activeElement;
   list.hidden = true;
   // `morph` would show the list again otherwise.
