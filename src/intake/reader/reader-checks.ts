@@ -47,8 +47,10 @@ function lineTotal({ total }: AiReadResult, draft: AiDraft): AiCheck | undefined
 
 function vatRate({ subtotal, vat_amount }: AiReadResult): AiCheck | undefined {
   if (!subtotal || !((vat_amount ?? 0) > 0)) return undefined;
-  const rate = (100 * (vat_amount ?? 0)) / subtotal;
   const standard = tax('S').rate;
+  if (!standard)
+    return ok('شركتك لا تسترد الضريبة، فأضيفت إلى الأسعار', "Your company doesn't claim VAT, so the prices include it");
+  const rate = (100 * (vat_amount ?? 0)) / subtotal;
   if (Math.abs(rate - standard) < 0.3) return ok(`الضريبة ${standard}% صحيحة`, `VAT is ${standard}%`);
   return warn(`نسبة الضريبة في المستند ${rate.toFixed(1)}%`, `The VAT rate on the document is ${rate.toFixed(1)}%`);
 }
@@ -58,7 +60,7 @@ function supplierVat({ vat_amount }: AiReadResult, { dir, pvat }: AiDraft): AiCh
   const number = pvat.replace(/\s/g, '');
   if (number && vatValid(number)) return ok('الرقم الضريبي للمورد بصيغة صحيحة', 'Supplier VAT number is valid');
   if (number) return bad(`الرقم الضريبي للمورد غير صحيح: ${number}`, `Invalid supplier VAT number: ${number}`);
-  if (!((vat_amount ?? 0) > 0)) return undefined;
+  if (!((vat_amount ?? 0) > 0) || !tax('S').rate) return undefined;
   return warn(
     'لا يظهر الرقم الضريبي للمورد. لا تُخصم ضريبة المدخلات بدونه',
     'The supplier VAT number is missing; input VAT cannot be claimed without it',
@@ -67,7 +69,8 @@ function supplierVat({ vat_amount }: AiReadResult, { dir, pvat }: AiDraft): AiCh
 
 /** A Saudi rule: input VAT of such invoices can't be claimed. */
 function simplified({ doc_type, total }: AiReadResult, { dir }: AiDraft): AiCheck | undefined {
-  if (CC() !== 'SA' || doc_type !== 'simplified_invoice' || dir !== 'purchase' || !((total ?? 0) >= 1000)) return undefined;
+  if (CC() !== 'SA' || !tax('S').rate || doc_type !== 'simplified_invoice' || dir !== 'purchase' || !((total ?? 0) >= 1000))
+    return undefined;
   return warn(
     'فاتورة مبسطة بمبلغ 1000 ريال أو أكثر: اطلب فاتورة ضريبية كاملة لخصم ضريبة المدخلات',
     'Simplified invoice of SAR 1,000 or more: ask for a full tax invoice to claim input VAT',

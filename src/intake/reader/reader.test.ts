@@ -170,6 +170,11 @@ describe('the checks', () => {
     expect(findings(read, change)).toEqual(expected);
   });
 
+  test('a company that claims no VAT is not warned about it', () => {
+    for (const tax of S.settings.taxes) tax.rate = 0;
+    expect(findings({ doc_type: 'simplified_invoice', subtotal: 2000, vat_amount: 300, total: 2300 })).toEqual([]);
+  });
+
   test('a riyal is not the same everywhere', () => {
     const isForeign = (own: string, currency: string): boolean => {
       S.settings.currency = own;
