@@ -18,6 +18,7 @@ import { area, fld, follow, inp, type Option, opt, put, sel, v } from '../../she
 import { choices, OPT, recordSel, withStored } from '../../shell/options.ts';
 import { act, type Field } from '../../shell/registries.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
+import { can } from '../../tenancy/rights.ts';
 import { bookedLines, enteredLines } from '../currencies/currencies.ts';
 import { partyChoice } from '../first-party.ts';
 import type { GridLine } from '../lines/line-columns.ts';
@@ -106,11 +107,18 @@ const oldInvoiceNote = (): string =>
 const lacksVatNumber = ({ id, kind }: Partial<Sale>): boolean =>
   !id && !isNote(kind) && !S.settings.company.vat && !!ctyP().vat && tax('S').rate > 0;
 
-const vatNumberNote = (): string =>
-  L(
-    `لم يُدخل الرقم الضريبي لشركتك بعد، فلن يظهر في الفاتورة. شركتك غير مسجلة في الضريبة؟ اجعل النسبة الأساسية ${ltr('0%')} في الإعدادات، تحت «الضرائب».`,
-    "Your company's VAT number isn't entered yet, so the invoice won't have it. Not registered for VAT? Set the standard rate to 0% in the settings, under “Taxes”.",
-  );
+const vatNumberNote = (): Html => html`
+  <p class="note">
+    ${L('لم يُدخل الرقم الضريبي لشركتك بعد، فلن يظهر في الفاتورة.', "Your company's VAT number isn't entered yet, so the invoice won't have it.")}
+    ${
+      can('setup.manage') &&
+      L(
+        `شركتك غير مسجلة في الضريبة؟ اجعل النسبة الأساسية ${ltr('0%')} في الإعدادات، تحت «الضرائب».`,
+        'Not registered for VAT? Set the standard rate to 0% in the settings, under “Taxes”.',
+      )
+    }
+  </p>
+`;
 
 function editorBody(record: Partial<Sale>): Html {
   const note = isNote(record.kind);
@@ -124,7 +132,7 @@ function editorBody(record: Partial<Sale>): Html {
   });
   return html`
     ${note && sale(record.orig)?.opening && html`<p class="note">${oldInvoiceNote()}</p>`}
-    ${lacksVatNumber(record) && html`<p class="note">${vatNumberNote()}</p>`}
+    ${lacksVatNumber(record) && vatNumberNote()}
     ${billed && html`<p class="note">${L(`الفاتورة عن ${ltr(billed)}، فلا يتغير عميلها`, `The invoice is for ${billed}, so its customer stays`)}</p>`}
     <div class="fgrid">
       ${fld(L('العميل', 'Customer'), partyChoice('customer', choice), 'span2', true)}
