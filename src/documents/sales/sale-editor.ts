@@ -107,18 +107,17 @@ const oldInvoiceNote = (): string =>
 const lacksVatNumber = ({ id, kind }: Partial<Sale>): boolean =>
   !id && !isNote(kind) && !S.settings.company.vat && !!ctyP().vat && tax('S').rate > 0;
 
-const vatNumberNote = (): Html => html`
-  <p class="note">
-    ${L('لم يُدخل الرقم الضريبي لشركتك بعد، فلن يظهر في الفاتورة.', "Your company's VAT number isn't entered yet, so the invoice won't have it.")}
-    ${
-      can('setup.manage') &&
-      L(
-        `شركتك غير مسجلة في الضريبة؟ اجعل النسبة الأساسية ${ltr('0%')} في الإعدادات، تحت «الضرائب».`,
-        'Not registered for VAT? Set the standard rate to 0% in the settings, under “Taxes”.',
-      )
-    }
-  </p>
-`;
+function vatNumberNote(): Html {
+  const missing = L(
+    'لم يُدخل الرقم الضريبي لشركتك بعد، فلن يظهر في الفاتورة.',
+    "Your company's VAT number isn't entered yet, so the invoice won't have it.",
+  );
+  const advice = L(
+    `شركتك غير مسجلة في الضريبة؟ اجعل النسبة الأساسية ${ltr('0%')} في الإعدادات، تحت «الضرائب».`,
+    'Not registered for VAT? Set the standard rate to 0% in the settings, under “Taxes”.',
+  );
+  return html`<p class="note">${missing} ${can('setup.manage') && advice}</p>`;
+}
 
 function editorBody(record: Partial<Sale>): Html {
   const note = isNote(record.kind);
