@@ -102,9 +102,9 @@ export const serialsAt = (itemId?: string, whId?: string): SerialLocation[] =>
   locate(itemId, ({ wh, sns }) => (!whId || wh === whId ? sns : undefined));
 
 /** The expiry date of a lot, as if all of it lay in one place. */
-export function lotExp(itemId: string, lot: string, moves = standing(movesOf(itemId))): string {
+export function lotExp(itemId: string, lot: string): string {
   const slots: Slots = new Map();
-  for (const move of moves) if (move.lot === lot) addToSlot(slots, { ...move, wh: '', bin: '' });
+  for (const move of standing(movesOf(itemId))) if (move.lot === lot) addToSlot(slots, { ...move, wh: '', bin: '' });
   return [...slots.values()][0]?.exp ?? '';
 }
 
@@ -135,20 +135,17 @@ export interface BinContent {
   qty: number;
 }
 
-/** The contents of a warehouse by bin, in one pass over the moves. */
+/** The contents of a warehouse by bin. */
 export function binMap(whId: string): Map<string, BinContent[]> {
-  const bins = new Map<string, Map<string, BinContent>>();
-  for (const { item, wh, bin, lot = '', exp, qty } of standing(S.moves)) {
-    if (wh !== whId || !bin) continue;
-    const contents = bins.get(bin) ?? new Map<string, BinContent>();
-    bins.set(bin, contents);
-    const key = joined(item, lot);
-    const content = contents.get(key) ?? { item, lot, exp: '', qty: 0 };
-    contents.set(key, content);
-    if (exp) content.exp = exp;
-    content.qty = r4(content.qty + qty);
-  }
-  return new Map([...bins].map(([bin, contents]) => [bin, [...contents.values()].filter(({ qty }) => Math.abs(qty) > SAME_QTY)]));
+  const bins = new Map<string, BinContent[]>();
+  for (const [item, slots] of slotMap(whId))
+    for (const { bin, lot, exp, qty } of slots) {
+      if (!bin || Math.abs(qty) <= SAME_QTY) continue;
+      const contents = bins.get(bin) ?? [];
+      bins.set(bin, contents);
+      contents.push({ item, lot, exp, qty });
+    }
+  return bins;
 }
 
 type Place = Readonly<Pick<Bin, 'wh' | 'code'>>;

@@ -7,7 +7,7 @@ import { item } from '../../ledger/lookups.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { cancelStockDoc, itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
-import { lotExp, slotBal, snWhere } from './slots.ts';
+import { binContents, lotExp, slotBal, snWhere } from './slots.ts';
 import { install } from './tracking.ts';
 import { trkTxt } from './tracking-notes.ts';
 
@@ -76,11 +76,12 @@ describe('lots', () => {
   ])('a wrong expiry date is gone once its receipt is cancelled and entered again, with the right one %s', (_, exp, expected) => {
     Object.assign(item('PIPE') as Item, { shelf: 40 });
     cancelStockDoc(receive({ ...PIPE, qty: 10, lot: 'L1', exp: '2026-12-31' }).id);
-    receive({ ...PIPE, qty: 10, lot: 'L1', exp });
+    receive({ ...PIPE, qty: 10, lot: 'L1', exp, bin: 'A-2' });
     expect(refusal(() => deliver(PIPE))).toMatch('10 expired units');
     // Beside these, others don't change the date.
-    receive({ ...PIPE, lot: 'L1', exp: '2026-12-31' });
-    expect([lotExp('PIPE', 'L1'), ...slotBal('PIPE').map((slot) => slot.exp)]).toEqual([expected, expected]);
+    receive({ ...PIPE, lot: 'L1', exp: '2026-12-31', bin: 'A-2' });
+    const places = [...slotBal('PIPE'), ...binContents({ wh: 'WH-01', code: 'A-2' })];
+    expect([lotExp('PIPE', 'L1'), ...places.map((place) => place.exp)]).toEqual([expected, expected, expected]);
   });
 
   test('a receipt that is entered again without a date keeps that of the cancelled one if the item has no shelf life', () => {

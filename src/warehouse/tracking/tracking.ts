@@ -115,8 +115,9 @@ function lotLine(line: StockDocLine, item: Readonly<Item>, { doc }: Run): StockD
   if (!line.lot) fail(`أدخل رقم التشغيلة للصنف ${name}`, `Enter the lot number of ${name}`);
   const { shelf = 0 } = item;
   // A receipt may have been cancelled for its quantity: without a shelf life, its date is better than none.
-  const usual = shelf > 0 ? addDays(doc.date, shelf) : lotExp(item.id, line.lot, movesOf(item.id));
-  return withFields(line, { exp: line.exp || lotExp(item.id, line.lot) || usual });
+  const earlier = () => movesOf(item.id).findLast(({ lot, exp }) => lot === line.lot && exp)?.exp;
+  const usual = shelf > 0 ? addDays(doc.date, shelf) : earlier();
+  return withFields(line, { exp: line.exp || lotExp(item.id, line.lot) || usual || '' });
 }
 
 function preparedLine(given: Readonly<StockDocLine>, run: Run): StockDocLine[] {
