@@ -276,9 +276,9 @@ export const balancesImport = importTemplate<OpeningBalance>({
         return { ...balance, left: 0, choice: accountChoice(found), skip: L('مجموع حساباته', 'The total of its accounts') };
       if (row.amount('debit') && row.amount('credit')) fail('مدين ودائن معاً', 'Both debit and credit');
       const known = brought.get(code);
-      const { came = 0, difference, details = '' } = known ?? {};
+      const { came = 0, difference, detailsOn = '' } = known ?? {};
       const isBrought = difference === 0;
-      // What came before is taken off each row of an account in turn, and the rest of it off the last one.
+      // What came before is taken off each row of an account in turn, up to its balance, and the rest of it off the last one.
       const [, covered = 0] = [0, dr - cr, came].sort((a, b) => a - b);
       const taken = isBrought ? dr - cr : last.get(code) === found ? came : covered;
       const left = r2(dr - cr - taken);
@@ -286,7 +286,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
       const before = L('مستورد من قبل', 'Imported before');
       // Details that were found by their amount may belong to any unknown account with the same balance.
       const isAlike = (other: typeof own): boolean => !other.found.choice && other.dr === dr && other.cr === cr;
-      const isOpen = !choice && dr !== cr && (!isBrought || (!!details && all.filter(isAlike).length > 1));
+      const isOpen = !choice && dr !== cr && (!isBrought || (!!detailsOn && all.filter(isAlike).length > 1));
       const skip =
         (dr === cr && !came && L('صفر', 'Zero')) ||
         (isBrought && !isOpen && !choices[row.i] && before) ||
@@ -301,7 +301,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
             `تفاصيله من «${from.ar}»، قبل هذا الملف أو بعده`,
             `Its details come from “${from.en}”, before this file or after it`,
           ));
-      const shown = isBrought && !isOpen && !acc(choice) && details ? { ...found, choice: details } : found;
+      const shown = isBrought && !isOpen && !acc(choice) && detailsOn ? { ...found, choice: detailsOn } : found;
       return { ...balance, left, choice: accountChoice(shown, isOpen), ...(skip ? { skip } : warn && { warn }) };
     };
   },

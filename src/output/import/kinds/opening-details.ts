@@ -93,8 +93,8 @@ export interface Brought {
   /** Undefined for accounts that the trial balance lacks. */
   file: number | undefined;
   difference: number;
-  /** The only account here that has its details, which were found by their amount or group. */
-  details?: string | undefined;
+  /** The account here that has its details, which were found by their amount or group. None if several have. */
+  detailsOn?: string | undefined;
   /** What came after an earlier trial balance, and stays beside this one. `came` leaves it out. */
   later?: number;
 }
@@ -125,12 +125,13 @@ export function broughtFor(
   const left = new Map([...file].map(([key, amount]) => [key, r2(amount - (brought.get(key) ?? 0))]));
   const places = placesOf(details, left);
   for (const [code, amount] of details) add(brought, places.get(code) ?? code, amount);
+  const detailsOn = new Map<string, string | undefined>();
+  for (const [code, place] of places) detailsOn.set(place, detailsOn.has(place) ? undefined : code);
   const found = [...brought].filter(([, amount]) => amount);
   return new Map(
     found.map(([code, came]) => {
       const difference = r2((file.get(code) ?? 0) - came);
-      const [details, another] = [...places.keys()].filter((account) => places.get(account) === code);
-      return [code, { code, came, file: file.get(code), difference, details: another ? undefined : details }];
+      return [code, { code, came, file: file.get(code), difference, detailsOn: detailsOn.get(code) }];
     }),
   );
 }
