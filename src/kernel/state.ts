@@ -86,7 +86,7 @@ export let TREC: TenantRecord | null = null;
 export let TEN: TenantStore | null = null;
 export let CO_ID = '';
 export let DOC: EditedDocument | null = null;
-/** The message of the approval gate, which `guard` shows in place of the success text, and a button within it. */
+/** A message that `guard` shows in place of the success text, such as that of the approval gate, and a button within it. */
 export const GATE: { msg: string; button?: Html | undefined } = { msg: '' };
 
 /** Opens a company document; without one, none is open. */

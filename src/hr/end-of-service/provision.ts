@@ -119,7 +119,6 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
         `تم ترحيل المخصص، وأُسقطت منه مكافآت موظفين أُوقفوا بلا مخالصة نهائية: ${released}. من يستحق منهم مكافأته رحّل مخالصته`,
         `Provision posted. It releases the awards of employees who were deactivated without a final settlement: ${released}. If an award is still due, post the settlement`,
       );
-      // With a button, the message stays long enough to be read.
       GATE.button = html`<button class="btn sm" data-a="tab" data-k="eos" data-v="fs">${L('المخالصات النهائية', 'Final settlements')}</button>`;
     }
     return run;

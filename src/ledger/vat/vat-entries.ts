@@ -206,8 +206,8 @@ function partFinder(accounts: VatAccounts, settles: Settles): (entry: Readonly<J
     const others = lines.filter((line) => !isOn(line, accounts) && (debit > 0 ? line.cr : line.dr));
     const keyOf = (line: JournalLine): string => `${taxes[0]?.acc} ${partyOf(line)}`;
     // Accrued input tax may be taken back on several lines, or from several creditors, with nothing else in the entry.
-    const isTakenBack = isInput && debit < 0 && taxes.length + others.length === lines.length && !hasMoney(lines);
-    if (lines.length > 2 && !isTakenBack) {
+    const isOnlyInput = isInput && debit < 0 && taxes.length + others.length === lines.length && !hasMoney(lines);
+    if (lines.length > 2 && !isOnlyInput) {
       // The costs of a month may be accrued in one entry, for several creditors.
       for (const key of isInput ? new Set(others.map(keyOf)) : []) withCosts.set(key, r2((withCosts.get(key) ?? 0) + debit));
       return false;
