@@ -114,11 +114,10 @@ test('a new project opens; its budget, tasks and progress give its earned revenu
   await page.locator('#pmr_bal').selectOption('1106', { force: true });
   // Nothing was spent until then.
   await dialog.getByLabel('Entry date').fill('2026-01-04');
-  await button(page, 'Create draft entry').click();
-  await expect(page.getByRole('alert')).toHaveText('There is no difference to adjust on 2026-01-04');
   await expect(dialog).toContainText('Adjustment0.00');
-  await dialog.getByLabel('Entry date').fill('2026-01-05');
   await button(page, 'Create draft entry').click();
+  await expect(dialog.getByRole('alert')).toHaveText('There is no difference to adjust');
+  await dialog.getByLabel('Entry date').fill('2026-01-05');
   await expect(dialog).toContainText('Adjustment2,000.00');
   await expect(page.locator('#pmr_bal')).toHaveValue('1106');
   await button(page, 'Create draft entry').click();

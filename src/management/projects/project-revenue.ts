@@ -1,13 +1,14 @@
 import { newestFirst } from '../../documents/document-list.ts';
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { L, ltr } from '../../kernel/texts.ts';
+import { redraw } from '../../kernel/morph.ts';
+import { L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { leftOf } from '../../ledger/documents/offsets.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { isPostingDay } from '../../ledger/posting/posting.ts';
-import type { AccountType } from '../../ledger/records.ts';
+import type { AccountType, Project } from '../../ledger/records.ts';
 import { D, docNo, fact, figs, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, sel, v } from '../../shell/fields.ts';
@@ -15,7 +16,7 @@ import { finish } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { pmPct } from '../../shell/module-kit.ts';
 import { OPT } from '../../shell/options.ts';
-import { ACT } from '../../shell/registries.ts';
+import { ACT, ON } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import type { ProjectMetrics } from './earned-value.ts';
 import { explained, openId, openProject } from './project-display.ts';
@@ -128,44 +129,52 @@ export const billingTab = (m: ProjectMetrics): Html => html`
 
 const accountsOf = (type: AccountType): Option[] => OPT.accs((account) => account.type === type);
 
-function adjustmentDialog(m: ProjectMetrics, { date, revenue, balance }: Adjustment): void {
+/** The amounts on the entry date and the fields. The accounts depend on which side the difference is on. */
+function adjustmentForm(project: Readonly<Project>, { date, revenue, balance }: Adjustment): Html {
+  const m = metricsOn(date, project);
   const [caption, accounts]: [Piece, Option[]] = isAsset(m)
     ? [L('حساب أصل العقد (إيرادات مستحقة غير مفوترة)', 'Contract asset account (unbilled revenue)'), accountsOf('asset')]
     : [L('حساب التزام العقد (إيرادات مقدمة)', 'Contract liability account (deferred revenue)'), accountsOf('liability')];
+  return html`
+    <dl class="facts" id="pmr_shown" data-v="${m.adj}">
+      ${fact(L('الإيراد المستحق', 'Revenue earned'), M(m.earned))}
+      ${fact(L('المسجّل', 'Recorded'), M(m.recog))}
+      ${fact(L('التسوية', 'Adjustment'), M(m.adj))}
+      ${fact(L('المبالغ حتى', 'Amounts up to'), D(date))}
+    </dl>
+    <div class="fgrid">
+      ${fld(L('حساب الإيراد', 'Revenue account'), sel('pmr_rev', accountsOf('revenue'), revenue, { ph: '—' }), 'full', true)}
+      ${fld(caption, sel('pmr_bal', accounts, balance, { ph: '—' }), 'full', true)}
+      ${fld(L('تاريخ القيد', 'Entry date'), inp('pmr_date', date, { type: 'date', on: 'pmrdate' }), '', true)}
+    </div>
+    ${
+      isByHand(m) &&
+      html`
+        <p class="hint">
+          ${L(
+            'نسبة الإنجاز مُدخلة يدوياً ولا تُحفظ قيمها السابقة: تُحسب هذه المبالغ بنسبة اليوم أياً كان تاريخ القيد. إن كانت مختلفة في ذلك التاريخ فصحّح المبلغ في المسودة.',
+            "Progress is entered by hand, and earlier values are not kept: these amounts follow today's, whatever the entry date. If it was different on that day, correct the amount in the draft.",
+          )}
+        </p>
+      `
+    }
+    <p class="hint">
+      ${L(
+        'من الممارسات المعتادة عكس هذا القيد أول الفترة التالية ثم إعادة احتسابه في نهايتها.',
+        'It is common practice to reverse this entry at the start of the next period and recalculate at its end.',
+      )}
+    </p>
+  `;
+}
+
+function prepareAdjustment(): void {
+  const project = openProject();
+  if (!project) return;
   openModal({
     title: L('قيد تسوية الإيراد حسب نسبة الإنجاز', 'Stage-of-completion revenue adjustment'),
-    body: html`
-      <dl class="facts">
-        ${fact(L('الإيراد المستحق', 'Revenue earned'), M(m.earned))}
-        ${fact(L('المسجّل', 'Recorded'), M(m.recog))}
-        ${fact(L('التسوية', 'Adjustment'), M(m.adj))}
-        ${fact(L('المبالغ حتى', 'Amounts up to'), D(date))}
-      </dl>
-      <div class="fgrid">
-        ${fld(L('حساب الإيراد', 'Revenue account'), sel('pmr_rev', accountsOf('revenue'), revenue, { ph: '—' }), 'full', true)}
-        ${fld(caption, sel('pmr_bal', accounts, balance, { ph: '—' }), 'full', true)}
-        ${fld(L('تاريخ القيد', 'Entry date'), inp('pmr_date', date, { type: 'date' }), '', true)}
-      </div>
-      ${
-        isByHand(m) &&
-        html`
-          <p class="hint">
-            ${L(
-              'نسبة الإنجاز مُدخلة يدوياً ولا تُحفظ قيمها السابقة: تُحسب هذه المبالغ بنسبة اليوم أياً كان تاريخ القيد. إن كانت مختلفة في ذلك التاريخ فصحّح المبلغ في المسودة.',
-              "Progress is entered by hand, and earlier values are not kept: these amounts follow today's, whatever the entry date. If it was different on that day, correct the amount in the draft.",
-            )}
-          </p>
-        `
-      }
-      <p class="hint">
-        ${L(
-          'من الممارسات المعتادة عكس هذا القيد أول الفترة التالية ثم إعادة احتسابه في نهايتها.',
-          'It is common practice to reverse this entry at the start of the next period and recalculate at its end.',
-        )}
-      </p>
-    `,
+    body: adjustmentForm(project, { date: todayISO(), revenue: openBooks.role('project_rev') ?? '', balance: '' }),
     foot: html`
-      <button class="btn primary" data-a="pmrevgo" data-v="${m.adj}">
+      <button class="btn primary" data-a="pmrevgo">
         ${L('إنشاء مسودة القيد', 'Create draft entry')}
       </button>
       ${closeButton()}
@@ -173,37 +182,36 @@ function adjustmentDialog(m: ProjectMetrics, { date, revenue, balance }: Adjustm
   });
 }
 
-function prepareAdjustment(): void {
+const entered = (): Adjustment => ({ date: v('pmr_date'), revenue: v('pmr_rev'), balance: v('pmr_bal') });
+
+/** The amounts follow the entry date. */
+function showAmounts(): void {
   const project = openProject();
-  const date = todayISO();
-  if (project) adjustmentDialog(metricsOn(date, project), { date, revenue: openBooks.role('project_rev') ?? '', balance: '' });
+  if (project && isPostingDay(v('pmr_date'))) redraw('mb', adjustmentForm(project, entered()), true);
 }
 
-/** The difference on the entry date may not be the one that the dialog shows: it then opens again, before anything is created. */
-function createAdjustment({ dataset }: HTMLElement): void {
-  const project = openProject();
-  const entered = { date: v('pmr_date'), revenue: v('pmr_rev'), balance: v('pmr_bal') };
-  const { date } = entered;
-  const m = project && isPostingDay(date) ? metricsOn(date, project) : undefined;
-  if (m && m.adj !== Number(dataset['v'])) {
-    adjustmentDialog(m, entered);
+/** Somebody else may have changed the difference since the dialog has shown it: then nothing is created yet. */
+function createAdjustment(): void {
+  const shown = (): string | undefined => document.getElementById('pmr_shown')?.dataset['v'];
+  const before = shown();
+  showAmounts();
+  if (shown() !== before) {
     toast(
-      needsAdjustment(m)
-        ? L(
-            `مبالغ ${ltr(date)} مختلفة. راجعها مع الحسابين، ثم أنشئ المسودة`,
-            `The amounts on ${date} are different. Check them and the accounts, then create the draft`,
-          )
-        : L(`لا يوجد فرق يحتاج إلى تسوية بتاريخ ${ltr(date)}`, `There is no difference to adjust on ${date}`),
+      L(
+        'تغيّرت المبالغ. راجعها مع الحسابين، ثم أنشئ المسودة',
+        'The amounts have changed. Check them and the accounts, then create the draft',
+      ),
       true,
     );
     return;
   }
   finish(
-    () => adjustRevenue(openId(), entered),
+    () => adjustRevenue(openId(), entered()),
     L('أُنشئت مسودة القيد في القيود اليومية', 'Draft entry created in Journal entries'),
   );
 }
 
 export function install(): void {
   ACT.add('gl.create', { pmrev: prepareAdjustment, pmrevgo: createAdjustment });
+  ON.add({ pmrdate: showAmounts });
 }
