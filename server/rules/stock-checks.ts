@@ -69,8 +69,8 @@ export const checkBilled: Check = ({ list, before, after }, { booksAfter, rights
 };
 
 /**
- * Others may have charged the goods of several deliveries or receipts since a draft was loaded from them. Credit notes charge nothing,
- * though pages of the former release copy the names of the deliveries from their invoices.
+ * Others may have charged the goods of several deliveries or receipts since a draft was loaded from them. Credit notes charge
+ * nothing, though pages of the former release copy the names of the deliveries from their invoices.
  */
 export const checkChargedByOthers: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   if ((list !== 'sales' && list !== 'bills') || isPosted(list, before) || !isPosted(list, after)) return;

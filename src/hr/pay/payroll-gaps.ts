@@ -110,8 +110,8 @@ function unpaidText({ overtime, leavers, starters }: UnpaidWork, withAdvice: boo
 }
 
 /**
- * What a payroll draft leaves out of the month, a line for each matter; empty when it is complete. How to have work paid only stands
- * on the draft.
+ * What a payroll draft leaves out of the month, a line for each matter; empty when it is complete. The advice on unpaid work
+ * only stands on the draft itself.
  */
 export function gapsText(run: Readonly<PayrollRun> | undefined, withAdvice = false): string {
   if (run?.status !== 'draft') return '';

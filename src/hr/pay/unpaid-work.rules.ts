@@ -60,7 +60,10 @@ export function undatedLeavers(d: CompanyData, run: Readonly<PayrollRun>, today:
   );
 }
 
-/** The months before whose posted payrolls lack an employee who started in the first of them. None once a payroll has paid the employee. */
+/**
+ * The months before whose posted payrolls lack an employee who started in the first of them. None once a payroll has paid the
+ * employee.
+ */
 function monthsMissed(d: CompanyData, { id, hire = '', leaveOpenDate = '' }: Employee, before: string): string[] {
   // With a balance of leave from before, somebody was paid elsewhere until then.
   if (leaveOpenDate > hire) return [];

@@ -12,7 +12,7 @@ import { addPayItem } from './pay-items.ts';
 import { gapsText, undatedText } from './payroll-gaps.ts';
 import { install, recalcPayroll } from './payroll-link.ts';
 
-/** July, after the payroll of June was posted on the 25th. Fridays and Saturdays are rest days: the 3rd and 4th, the 10th and 11th. */
+/** July, after the payroll of June was posted on the 25th. The 3rd and 4th, the 10th and 11th are rest days. */
 
 const onDay = (date: string): void => setClock(() => Date.parse(`${date}T12:00:00Z`));
 const person = (id: string): Employee => S.employees.find((employee) => employee.id === id) as Employee;

@@ -454,8 +454,8 @@ export function chargedStockDocs(draft: Stored<Sale | Bill>): Stored<StockDoc>[]
 const linesFrom = ({ id }: Stored<StockDoc>, lines: readonly SaleLine[]): SaleLine[] => lines.filter(({ from }) => from === id);
 
 /**
- * The lines of an invoice that was loaded from several deliveries. Goods that were typed beside these, such as free pieces, belong to
- * the last one that lacks them.
+ * The lines of an invoice that was loaded from several deliveries. Goods that were typed beside these, such as free pieces,
+ * belong to the last one that lacks them.
  */
 export function byDelivery(lines: readonly SaleLine[]): SaleLine[] {
   const ids = new Set(lines.flatMap(({ from }) => from ?? []));
@@ -472,8 +472,8 @@ export function byDelivery(lines: readonly SaleLine[]): SaleLine[] {
 }
 
 /**
- * Refuses an invoice for parts of several deliveries. One that others have charged, too, can't be put on it as a whole. Of more than
- * two, all are named: what is free is then added in one line.
+ * Refuses an invoice for parts of several deliveries. One that others have charged, too, can't be put on it as a whole. Of
+ * more than two, all are named: what is free is then added in one line.
  */
 function refuseParts(parts: readonly Stored<StockDoc>[]): never {
   const open = parts.filter(hasNoPaper).slice(parts.length > 2 ? 0 : -1);
@@ -489,8 +489,9 @@ function refuseParts(parts: readonly Stored<StockDoc>[]): never {
 }
 
 /**
- * Links an invoice to several deliveries from which it was loaded. Of one of them, it can leave a rest to other invoices. Refuses parts
- * of two: an invoice names only one such delivery, and the goods of the other would be invoiced and delivered again.
+ * Links an invoice to several deliveries from which it was loaded. Of one of them, it can leave a rest to other invoices.
+ * Refuses parts of two: an invoice names only one such delivery, and the goods of the other would be invoiced and delivered
+ * again.
  */
 function linkDeliveries(invoice: Stored<Sale>, deliveries: readonly Stored<StockDoc>[]): void {
   const isCharged = (goods: readonly Stored<Goods>[], lines: readonly Stored<SaleLine>[]): boolean =>

@@ -5,8 +5,8 @@ import { goodsOf } from './awaited-goods.ts';
 import { movesOf } from './stock.ts';
 
 /**
- * What was paid for each unit of an item that came in with a document: by its bill, or else as it was received. Bill and receipts may
- * differ by what was weighed, broken or free. With half or twice the quantity, one of them may count cartons.
+ * What was paid for each unit of an item that came in with a document: by its bill, or else as it was received. Bill and
+ * receipts may differ by what was weighed, broken or free. With half or twice the quantity, one of them may count cartons.
  */
 function paidWith(document: string, id: string): number {
   const receipt = stockDoc(document);

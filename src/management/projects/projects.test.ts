@@ -272,7 +272,7 @@ describe('revenue by stage of completion', () => {
 
   test('is adjusted for a past day by what was spent, agreed and recorded until then', () => {
     build();
-    // Without tasks, progress follows the costs: 350,000 of 940,000 until April; a variation of May; 560,000 of 1,000,000 until June.
+    // Without tasks, progress follows the costs: 350,000 of 940,000 until April, 560,000 of 1,000,000 after a variation in May.
     tower().tasks = [];
     const april = adjust(asset, '2026-04-30');
     expect(ledgerOf(april)[1]).toBe('Cr Project revenue 146,808.51 · P1');
