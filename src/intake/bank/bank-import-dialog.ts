@@ -298,8 +298,8 @@ function bMapUI(state: BankImportState): void {
     redraw('bi_map', html`<p class="err">${L('الملف فارغ', 'The file is empty')}</p>`);
     return;
   }
-  const { hdr, titles, map } = bDetect(state.rows);
-  const answers = earlierAnswers(state.acc, titles) ?? state.answers;
+  const answers = earlierAnswers(state.acc, bDetect(state.rows).titles) ?? state.answers;
+  const { hdr, titles, map } = bDetect(state.rows, answers.paid);
   Object.assign(state, { hdr, titles, answers, map: withColumns(map, answers.columns) });
   bPreviewBuild(state);
 }
@@ -307,7 +307,7 @@ function bMapUI(state: BankImportState): void {
 /** Reads the lines with what is known of the file. */
 function bPreviewBuild(state: BankImportState): void {
   try {
-    const { lines, order, isOpen, ...reading } = bBuild(state, state.answers, (date) => balancesBefore(state.acc, date));
+    const { lines, order, isOpen, ...reading } = bBuild(state, state.answers, (line) => balancesBefore(state.acc, line));
     Object.assign(state, {
       ...reading,
       parsed: isOpen ? [] : withOwnFees(state.acc, lines),

@@ -9,11 +9,19 @@ const OUT =
 const IN =
   /^(?:c|cr|crdt|\+|deposit|deposited|(?:money |amount )?in|incoming|(?:credit|credited|دائن)(?: (?:advice|note|entry))?|(?:اشعار|قيد) (?:دائن|اضافه)|د|ايداع|له|اضافه|وارده?)$/;
 
+/** The halves of a text in two languages: "Debit / مدين", "سحب Withdrawal". */
+const halvesOf = (words: string): string[] =>
+  words
+    .replace(/([\u0621-\u064A]) (?=[a-z])|([a-z]) (?=[\u0621-\u064A])/g, '$1$2/')
+    .split(/ ?[/()] ?/)
+    .filter(Boolean);
+
 /** Whether a cell beside an amount says that it was paid out; undefined when it says neither. */
 export function isPaidOut(cell: CellContent | undefined): boolean | undefined {
   const text = String(cell ?? '').trim();
-  const word = /^[-+]$/.test(text) ? text : wordsOf(text);
-  return OUT.test(word) || (IN.test(word) ? false : undefined);
+  const words = /^[-+]$/.test(text) ? [text] : halvesOf(wordsOf(text));
+  if (!words.length) return undefined;
+  return words.every((word) => OUT.test(word)) || (words.every((word) => IN.test(word)) ? false : undefined);
 }
 
 /** What the words beside the figure of an amount say: "900.00 CR". The letters of "K D" and "د.ك" belong to a currency. */
@@ -35,6 +43,12 @@ const MOVED = /transfer|payment|remittance|\bcheque\b|interest|\bsale|تحويل
 /** Whether a text names a kind of transaction. */
 export const isKind = (text: string): boolean => [SPENT, RECEIVED, MOVED].some((words) => words.test(wordsOf(text)));
 
+/** Whether a kind of transaction goes either way, as "Transfer" does. */
+export function isEither(text: string): boolean {
+  const words = wordsOf(text);
+  return MOVED.test(words) && !SPENT.test(words) && !RECEIVED.test(words);
+}
+
 /** Whether a text names a transaction that usually goes out. Only proposed to the user. */
 export function seemsPaid(text: string): boolean {
   const words = wordsOf(text);
@@ -55,7 +69,17 @@ export function saysPaid(text: string): boolean | undefined {
 
 const PURCHASE = /^(?:(?:online|pos|card|retail) )?purchase|^finance charge|^(?:شراء|مشتريات|رسوم تمويل)/;
 const PAYMENT = /^payment|^سداد/;
-const THANKS = /^payment (?:received|thank)|^(?:سداد|دفعه) (?:مستلم|شكرا)|^شكرا/;
+const THANKS = /^payment\P{L}+(?:received|thank)|^thank you\P{L}.*payment|^(?:سداد|دفعه)(?: بطاقه)?\P{L}+(?:مستلم|شكرا)|^شكرا/u;
+const REVERSED = /refund|revers|return|استرداد|استرجاع|مسترد|مرتجع|عكس/;
+
+/** Whether a line on the statement of a card or a loan says that a payment was received. */
+export function saysThanks(text: string): boolean {
+  const words = wordsOf(text);
+  return THANKS.test(words) && !REVERSED.test(words);
+}
+
+/** Whether a text there may name what came in. */
+export const mayBeReceived = (text: string): boolean => [PAYMENT, REVERSED].some((words) => words.test(wordsOf(text)));
 
 /**
  * Whether signed amounts count what is owed, as on some cards: purchases are positive, and payments to the card negative; undefined when
@@ -66,6 +90,7 @@ export function countsDebt(lines: readonly { desc: string; amt: number }[], isCa
   let [isThanked, isPaid, isBought] = [false, false, false];
   for (const { desc, amt } of lines) {
     const words = wordsOf(desc);
+    if (REVERSED.test(words)) continue;
     if (THANKS.test(words)) {
       if (amt > 0) return false;
       isThanked = true;

@@ -83,9 +83,14 @@ export function balanceGap(
   return first < 0 || !last || isKnown ? undefined : { opening, last };
 }
 
-/** The balances that an account had before a day: those of its last day with lines, and of that day itself. */
-export function balancesBefore(account: string, date: string): number[] {
+/**
+ * The balances that an account may have had before a line: where it is there already, the one that it changed; otherwise those of the last
+ * day with lines, and of the same day.
+ */
+export function balancesBefore(account: string, { date, amt, bal }: StatementLineDraft): number[] {
   const lines = linesOf(account).filter((line) => hasBalance(line) && line.date <= date);
+  const same = lines.find((line) => line.date === date && line.bal === bal && Math.abs(line.amt) === Math.abs(amt));
+  if (same) return [r2((same.bal ?? 0) - same.amt)];
   const last = lines.findLast((line) => line.date < date)?.date ?? date;
   return lines.flatMap((line) => (line.date >= last ? (line.bal ?? []) : []));
 }

@@ -436,13 +436,14 @@ const length = ({ filled }: Column): number => filled.reduce<number>((total, cel
 const hasSides = ({ filled }: Column): boolean => filled.every((cell) => isPaidOut(cell) !== undefined);
 
 /**
- * The column that says of each amount whether it was paid: by known words, by what they do to the balance, or by kinds of transactions,
- * of which the user then says it. Such kinds are also a text of the line.
+ * The column that says of each amount whether it was paid: by known words, by those that the user has `told` for an earlier statement, by
+ * what they do to the balance, or by kinds of transactions, of which the user then says it. Such kinds are also a text of the line.
  */
 function sideColumn(
   lines: Rows,
   texts: readonly Column[],
   signs: RunningColumns['signs'] | undefined,
+  told: Readonly<Record<string, boolean>>,
 ): { at: number; isText: boolean } | undefined {
   const areCurrencies = ({ filled }: Column): boolean => filled.every((cell) => isCurrency(textIn(cell)));
   const columns = texts
@@ -470,6 +471,7 @@ function sideColumn(
     others.includes(column) && (column.is === 'side' || isEither(column) || isTelling(column));
   const found =
     columns.find(hasSides) ??
+    columns.find(({ filled }) => filled.some((cell) => textIn(cell) in told)) ??
     others.find(isTelling) ??
     others.find(({ is }) => is === 'side') ??
     columns.find(({ title }) => isCalled(title, KINDS)) ??
@@ -516,8 +518,8 @@ function textsAmong(columns: readonly Column[], lines: Rows, status: number | un
 /** How many rows tell what a statement holds. */
 const SAMPLE = 1000;
 
-/** Finds the titles of a statement and what its columns hold. */
-export function bDetect(rows: Rows): StatementHead {
+/** Finds the titles of a statement and what its columns hold. `told` are words of which the user has said whether amounts went out. */
+export function bDetect(rows: Rows, told: Readonly<Record<string, boolean>> = {}): StatementHead {
   const { hdr, titles, lines } = tableIn(rows.slice(0, SAMPLE));
   const width = Math.max(titles.length, ...lines.map((row) => row.length));
   const columns = withTitlesBeside(
@@ -536,7 +538,7 @@ export function bDetect(rows: Rows): StatementHead {
     const cell = row[amount ?? -1];
     return (writtenAmount(cell) ?? 0) < 0 || (typeof cell === 'string' && sideOf(cell) !== undefined);
   });
-  const side = amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs);
+  const side = amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs, told);
   // When nothing else tells what was paid, the title of the column has to.
   const isTold = !!running || isSigned || side !== undefined || columns[amount ?? -1]?.is;
   const amounts = isTold ? money : { debit, credit, balance };

@@ -170,6 +170,22 @@ test('an answer for one word of an earlier release counts for two words, not for
   expect([isOpen(table), isOpen(`${table}\n2026-03-03,C,Fee,9`)]).toEqual([false, true]);
 });
 
+test.each([
+  ['Payment, thank you', 'Finance charge', true],
+  ['سداد البطاقة، شكراً لكم', 'شراء - مكتبة', true],
+  ['Payment received from Danah, returned', 'Purchase of cement', undefined],
+])('a card that adds purchases is told by its payments: %s', (payment, purchase, isAsked) => {
+  const { unclear } = readTable(bCSV(`Date;Details;Amount\n2026-03-01;${payment};-500\n2026-03-02;${purchase};40`));
+  expect(unclear.debt).toBe(isAsked);
+});
+
+test('a column of which the user has told the words says the sides, however few lines there are', () => {
+  const rows = bCSV('Date,Operation,Amount\n2026-03-01,Purchase on the internet,40');
+  const paid = { 'Purchase on the internet': true };
+  const { lines } = bBuild({ rows, ...bDetect(rows, paid) }, { paid });
+  expect(lines).toMatchObject([{ desc: 'Purchase on the internet', amt: -40 }]);
+});
+
 test('of amounts without a sign beside a balance, only the first is asked about, unless the last statement tells it', () => {
   const rows = bCSV(`Date,Details,Amount,Balance
 2026-03-01,Alnoor Trading Est,100,900
@@ -185,6 +201,10 @@ test('of amounts without a sign beside a balance, only the first is asked about,
     [false, [-100, 50, -20]],
   ]);
   expect(followed.unclear.words).toBeUndefined();
+
+  // Others that came in don't tell it.
+  const deposits = { ...table, rows: rows.slice(0, 3) };
+  expect(bBuild(deposits, {}, () => [1000]).lines.map(({ amt }) => amt)).toEqual([-100, 50]);
 });
 
 test.each<[string, table: string, amounts: number[]]>([
@@ -387,6 +407,7 @@ test.each<[string, table: string, amounts: number[]]>([
   ['purchases and payments on a card', 'Date,Description,Purchases,Payments\n{1},A,40,\n{2},B,,500', [-40, 500]],
   ['payments beside receipts', 'Date,Description,Receipts,Payments\n{1},A,40,\n{2},B,,500', [40, -500]],
   ['letters for debit and credit', 'التاريخ,البيان,المبلغ,م/د\n{1},A,40,م\n{2},B,500,د', [-40, 500]],
+  ['sides in two languages', 'Date,Details,Type,Amount\n{1},A,Debit / مدين,40\n{2},B,إيداع Deposit,500', [-40, 500]],
   ['a status that names the side', 'Date,Name,Status,Amount\n{1},A,Debited,40\n{2},B,Credited,500', [-40, 500]],
   ['deposits alone', 'Date,Type,Details,Amount\n{1},Cash Deposit,A,40\n{2},Incoming Transfer,B,500', [40, 500]],
   ['sales by kind of card', 'Date,Terminal,Card Type,Amount\n{1},88120034,Debit,40\n{2},88120034,Credit,500', [40, 500]],
@@ -401,6 +422,11 @@ test.each<[string, table: string, amounts: number[]]>([
     'a card with a purchase and a payment',
     'Credit Card Statement\nDate,Description,Amount\n{1},Jarir,-40\n{2},PAYMENT - THANK YOU,500',
     [-40, 500],
+  ],
+  [
+    'a card without signs',
+    'Credit Card Statement\nDate,Description,Amount\n{1},Purchase Jarir,40\n{2},"Payment, thank you",500\n{3},Annual fee,5',
+    [-40, 500, -5],
   ],
   [
     'a card with a fee for late payment',

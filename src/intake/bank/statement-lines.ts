@@ -16,7 +16,7 @@ import { bDate, bNorm, type DateOrder, MONTHS, orderOfRun } from '../../output/i
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
-import { countsDebt, isPaidOut, saysPaid, sideOf } from './side-words.ts';
+import { countsDebt, isEither, isPaidOut, mayBeReceived, saysPaid, saysThanks, sideOf } from './side-words.ts';
 import { isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
 import { isPending, undoneRows } from './undone-rows.ts';
 
@@ -129,7 +129,7 @@ function signByColumn(lines: readonly MarkedLine[], isDebt: boolean, isTurned: b
   const [marked, plain] = [lines.filter(({ isSure }) => isSure), lines.filter(({ isSure, word }) => !isSure && !word)];
   const isReceived = areMostly(marked, 1) === 1;
   const areOwed = areMostly(plain, 1) >= (isReceived ? 1 : 0.5) && (isReceived || (isDebt && !marked.length));
-  if (isTurned ?? areOwed) turn(plain);
+  if (isTurned ?? areOwed) turn(isTurned ? plain : plain.filter(({ desc }) => !saysThanks(desc)));
 }
 
 /** How many lines a user may be asked about. */
@@ -176,10 +176,14 @@ function signLines(
   stated: readonly number[],
   isDebt: boolean,
   answers: StatementSigns,
-  balancesBefore: (date: string) => readonly number[],
+  balancesBefore: (line: StatementLineDraft) => readonly number[],
 ): { sorted: MarkedLine[]; owed: boolean; unclear: Omit<StatementLines['unclear'], keyof Unclear> } {
   const isSigned = lines.some(({ amt, isSure }) => amt < 0 && !isSure);
-  if (!isSigned) for (const line of lines) if (!line.isSure && !line.word) line.mark = '';
+  // What a card was used for isn't asked about, unless other lines may have come in.
+  const areSpent =
+    (isDebt || answers.owed) && lines.every(({ word, desc }) => word === desc && (saysThanks(desc) || !mayBeReceived(desc)));
+  if (areSpent) for (const line of lines) line.word = '';
+  if (!isSigned) for (const line of lines) if (!line.isSure && (!line.word || isEither(line.word))) line.mark = '';
   const hasBalance = lines.some(({ bal }) => typeof bal === 'number');
   const isOwed = isDebt && isSigned ? countsDebt(lines, true) : (answers.owed && !hasBalance) || undefined;
   signByColumn(lines, isDebt, isOwed);
@@ -192,16 +196,13 @@ function signLines(
   const isPositive = sorted.some(({ bal }) => bal) && sorted.every(({ bal }) => (bal ?? 0) >= 0);
   const owed = answers.owed ?? (isDebt && (agreement ? agreement < 0 : isPositive));
   if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;
-  const open = signByBalance(sorted, opening && owed ? -opening : opening);
+  const [first] = sorted;
+  const isUnsure = !!first && !first.isSure && (!isSigned || owed);
+  const earlier = isUnsure ? openingOf(sorted, balancesBefore(first)) : undefined;
+  const open = signByBalance(sorted, opening === undefined ? earlier : owed ? -opening : opening);
   const isAsked = !isDebt && (answers.owed !== undefined || agreement < 0 || !!countsDebt(sorted));
 
   const questions = questionsOf(sorted, open, isSigned);
-  const [first] = sorted;
-  const earlier = first && questions.has(first) ? openingOf(sorted, balancesBefore(first.date)) : undefined;
-  if (first && earlier !== undefined) {
-    first.amt = r2((first.bal ?? 0) - earlier);
-    questions.delete(first);
-  }
   const words = answersTo([...questions.values()], sorted, answers);
   for (const [line, word] of questions) if (words[word] !== undefined) line.amt = Math.abs(line.amt) * (words[word] ? -1 : 1);
   // A single line says more than its word.
@@ -330,11 +331,11 @@ function linesIn(table: ReadTable, style: WrittenStyle): MarkedLine[] {
 const isOfDebt = (headings: Rows): boolean =>
   headings.map((row) => row.map(wordsOf).join('\n')).some((text) => DEBT.test(text) && !NO_DEBT.test(text));
 
-/** The lines of a statement, oldest first. `balancesBefore` tells those that the account had before a day. */
+/** The lines of a statement, oldest first. `balancesBefore` tells those that the account may have had before one. */
 export function bBuild(
   { rows, hdr, map }: StatementTable,
   answers: Omit<StatementAnswers, 'columns'> = {},
-  balancesBefore: (date: string) => readonly number[] = () => [],
+  balancesBefore: (line: StatementLineDraft) => readonly number[] = () => [],
 ): StatementLines {
   if (!isUsable(map)) return { lines: [], undone: 0, pending: [], order: answers.order, owed: false, unclear: {}, isOpen: false };
   const columns = Object.fromEntries(Object.entries(map).filter(([, at]) => at !== undefined)) as ColumnMap;
