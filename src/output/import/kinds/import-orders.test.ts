@@ -189,6 +189,17 @@ test.each([
     ['1 115 15 S', '2 230 30 S'],
   ],
   [
+    'the total above a row of totals, beside what customers owed or had paid too much',
+    'Order,Date,Total,Previous balance,Total due\n1,2026-06-01,115,0,115\n2,2026-06-01,230,-20,210\n3,2026-06-01,115,50,165\nTotal,,460,,',
+    ['1 115 15 S', '2 230 30 S', '3 115 15 S'],
+  ],
+  [
+    'the total beside what is paid on delivery',
+    'Order,Date,Total,COD amount\n1,2026-06-01,115,0\n2,2026-06-01,230,230',
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  ['net amounts that nothing else explains', 'Order,Date,Net amount\n1,2026-06-01,100', ['1 115 15 S']],
+  [
     'the net amount of a clinic whose patients pay no VAT',
     'رقم الطلب,التاريخ,القيمة,الخصم,الضريبة,الصافي\n1,2026-06-01,100,10,0,90\n2,2026-06-01,200,0,0,200',
     ['1 90 0 Z', '2 200 0 Z'],
@@ -261,6 +272,7 @@ test.each([
   ['a total with more than the file tells', 'Total,VAT,Total with delivery', '115,15,130', '230,30,240', 'total', 4],
   ['a discount that the app may pay itself', 'Order value,Discount,Paid,Commission', '115,0,115,20', '230,23,207,40', 'total', 2],
   ['a deposit that may be a part of the total', 'Total,Deposit,Amount', '115,50,65', '230,0,230', 'total', 2],
+  ['a rent that has its deposit in the total', 'Rent,Deposit,Total', '1000,500,1500', '1000,600,1600', 'total', 2],
   ['VAT that is that of fees', 'Total,Service fee,VAT', '115,10,1.5', '230,20,3', 'tax', 4],
   ['VAT of what a bank keeps', 'Total,MSF,VAT,Credit', '115,10,1.5,103.5', '230,20,3,207', 'tax', 4],
 ])('what isn’t certain is asked: %s', (_, titles, first, second, key, at) => {

@@ -12,21 +12,22 @@ const KINDS = {
   tax: /\b(?:tax(?:es)?|vat)\b|ضريب|ضرائب/,
   commission: /\bcommissions?\b|عمول/,
   fee: /\b(?:fees?|charges?|shipping|delivery|postage|freight|handling)\b|رسوم|شحن|توصيل|نقل|مصاريف|اجره|اجور|مصنعي/,
-  /** What the seller has paid or earned. */
-  inner: /\b(?:cost|profit|margin)\b|تكلفه|ربح/,
+  /** What the seller has paid, or the customer. */
+  inner: /\bcost\b|تكلفه/,
   /** What an app or bank pays out. */
   payout: /payout|settlement|proceeds|\btransfer|deposited|محول|تحويل|مستحقات/,
   /** What customers still owe, got back, or paid before. */
-  rest: /\b(?:remaining|outstanding|refund(?:s|ed)?|returns|wallet|gift card|store credit)\b|^balance(?: due)?$|متبقي|باقي|مسترجع|مرتجع|محفظه/,
+  rest: /\b(?:remaining|outstanding|refund(?:s|ed)?|returns|wallet|gift card|store credit|redeemed)\b|^balance(?: due)?$|متبقي|باقي|مسترجع|مرتجع|محفظه/,
   discount: /\bdisc(?:ounts?)?\b|coupon|rebate|\boffers?$|concession|\bsaved|خصم|خصوم|حسم|تنزيل|كوبون/,
   /** What they pay beside the sale. */
-  extra: /\b(?:tips?|change)\b|\b(?:old|prev\w*) balance\b|بقشيش|اكرامي|سابق/,
+  extra: /\b(?:tips?|gratuity|change|round(?:ed|ing)?)\b|\b(?:old|prev\w*) balance\b|بقشيش|اكرامي|سابق|تقريب/,
   /** What they pay beside the sale or as a part of it. */
-  deposit: /\b(?:deposit|balance)\b|عربون|تامين|رصيد/,
-  other: /\b(?:qty|quantity|weight|wt|pieces|points)\b|items$|%|كميه|عدد|وزن|نقاط/,
-  part: /\bsub ?total\b|\b(?:products?|items?) total\b|\b(?:before|excl\w*|without|taxable|exempt|regular|original)\b|\bnet sales\b|فرعي|سله|منتجات|قبل|بدون|غير|خاضع|معفي/,
+  deposit: /\b(?:deposit|balance)\b|عربون|(?:^|مبلغ |قيمه )تامين|رصيد/,
+  other: /\b(?:qty|quantity|weight|wt|pieces|points|profit|margin)\b|items$|%|كميه|عدد|وزن|نقاط|ربح/,
+  part: /\bsub ?total\b|\b(?:products?|items?) total\b|\b(?:before|excl\w*|without|taxable|exempt|rated|regular|original)\b|\bnet sales\b|فرعي|سله|منتجات|قبل|بدون|غير|خاضع|معفي|صفري/,
   total:
     /\b(?:total|gross|net|amount|amt|value|payable|due|pays?|paid|charged|collect(?:ed)?|sales|invoiced|final|grand)\b|^after$|^بعد$|اجمالي|مجموع|كلي|نهائي|صافي|مبلغ|مستحق|مدفوع|محصل|مطلوب|قيمه/,
+  price: /\b(?:price|rent)\b|سعر|ايجار/,
 };
 export type Kind = keyof typeof KINDS;
 
@@ -36,9 +37,9 @@ export type Amounts = readonly number[];
 export interface AmountColumn {
   at: number;
   kind: Kind | undefined;
-  /** Whether its title also speaks of a total: "Total fees". */
-  isTotal: boolean;
   amounts: Amounts;
+  /** Whether it has VAT or parts, as totals have. */
+  isProven?: boolean;
 }
 
 /** Whether nine of ten orders pass. Those for which the test is `undefined` don't count. */
@@ -63,7 +64,8 @@ function amountsReader(contents: readonly Content[], known: ColumnMap): (at: num
   const keys = contents.map(({ at }) => String(at));
   const rows = (contents[0]?.cells ?? []).map((_, row) => {
     const cells: CellContent[] = [];
-    for (const { at, cells: own, figures } of contents) cells[at] = own[row] === '' ? '' : (figures[row] ?? own[row] ?? '');
+    // Below the numbers of the orders may stand "Total".
+    for (const { at, cells: own, figures } of contents) cells[at] = figures[row] || (own[row] ?? '');
     return Array.from(cells, (cell) => cell ?? '');
   });
   const map = { ...known, ...Object.fromEntries(contents.map(({ at }) => [at, at])) };
@@ -87,8 +89,8 @@ export function amountColumnsOf(contents: readonly Content[], titles: readonly s
   return columns.flatMap(({ at, isCode, amounts }) => {
     const title = wordsOf(titles[at]);
     const name = nameIn(title);
-    const kinds = (Object.keys(KINDS) as Kind[]).filter((kind) => KINDS[kind].test(kind === 'part' ? title : name));
-    const kind = kinds.find((kind) => kind !== 'tax' || isTax(amounts));
-    return kind || !isCode ? { at, kind, isTotal: kinds.includes('total'), amounts } : [];
+    const fits = (kind: Kind): boolean => KINDS[kind].test(kind === 'part' ? title : name) && (kind !== 'tax' || isTax(amounts));
+    const kind = (Object.keys(KINDS) as Kind[]).find(fits);
+    return kind || !isCode ? { at, kind, amounts } : [];
   });
 }

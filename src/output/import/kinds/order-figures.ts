@@ -28,7 +28,7 @@ const MOST_STEPS = 12;
 
 /** What a total has more than an amount that follows from it, or less. */
 type Signs = Partial<Record<Kind, 1 | -1>>;
-const PARTS: Signs = { tax: 1, commission: 1, fee: 1, discount: -1 };
+const PARTS: Signs = { tax: 1, commission: 1, fee: 1, extra: 1, discount: -1 };
 const PAYMENTS: Signs = { ...PARTS, rest: 1, extra: -1 };
 
 /**
@@ -39,12 +39,13 @@ function follows(part: AmountColumn, total: AmountColumn, columns: Columns, know
   // An app may pay for discounts itself.
   const { discount, ...others } = known;
   const signs: Signs = columns.some(({ kind }) => kind === 'commission') ? others : known;
-  const filled = ({ amounts }: AmountColumn): number => amounts.filter(Boolean).length;
   const steps = columns
-    .filter((column) => column.kind && signs[column.kind] && filled(column) && ![part.at, total.at].includes(column.at))
-    .sort((a, b) => filled(b) - filled(a))
+    .filter(({ at, kind, amounts }) => kind && signs[kind] && amounts.some(Boolean) && ![part.at, total.at].includes(at))
     .slice(0, MOST_STEPS)
-    .map(({ kind = 'other', amounts }) => amounts.map((amount) => (signs[kind] ?? 0) * Math.abs(amount)));
+    .map(({ kind = 'other', amounts }) =>
+      // Balances and rounding may be below 0.
+      amounts.map((amount) => (signs[kind] ?? 0) * (kind === 'extra' ? amount : Math.abs(amount))),
+    );
   const differences = total.amounts.map((amount, order) => amount - (part.amounts[order] ?? 0));
   const isReached = (taken: readonly Amounts[], left: readonly Amounts[]): boolean => {
     const sumIn = (order: number): number => taken.reduce((total, step) => total + (step[order] ?? 0), 0);
@@ -55,23 +56,22 @@ function follows(part: AmountColumn, total: AmountColumn, columns: Columns, know
   const rates = columns.find(({ kind }) => kind === 'rate')?.amounts;
   const converted = total.amounts.map((amount, order) => amount * (rates?.[order] || 1));
   const isNet = inNearlyAll(part.amounts, (net, order) => isVatOf(net, (total.amounts[order] ?? 0) - net));
-  return areSame(part.amounts, converted) || isNet || isReached([], steps);
+  // What is paid on delivery is missing where an order was paid before.
+  const isRepeated = part.amounts.every((amount, order) => !amount || isSame(amount, converted[order]));
+  return isRepeated || isNet || isReached([], steps);
 }
 
 /** The total of the orders: of the columns that could be it, the one from which all others follow. */
 function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
   const amounts = columns
     .filter((column) => !vats.includes(column) && column.amounts.some(Boolean))
-    .filter(({ kind }) => !kind || ['commission', 'fee', 'inner', 'payout', 'part', 'total'].includes(kind))
+    .filter(({ kind }) => !kind || ['commission', 'fee', 'inner', 'payout', 'part', 'total', 'price'].includes(kind))
     .map((column) => ({ ...column, hasVat: vats.some((vat) => isVatIn(column.amounts, vat)) }));
   const facts = amounts.map((column) => {
     const hasParts = amounts.some((part) => !areSame(part.amounts, column.amounts) && follows(part, column, columns, PARTS));
-    const isProven = column.hasVat || hasParts;
-    // "Total fees" are what schools charge, and what apps keep.
-    const isCalled = column.kind === 'total' || (column.kind === 'fee' && column.isTotal && isProven);
-    return { ...column, isProven, isCalled };
+    return { ...column, isProven: column.hasVat || hasParts };
   });
-  const possible = facts.filter(({ isCalled, isProven }) => isCalled || isProven);
+  const possible = facts.filter(({ kind, isProven }) => kind === 'total' || isProven);
   const isNet = ({ at, kind, amounts }: AmountColumn): boolean =>
     kind === 'part' && (at === named['net'] || vats.some((vat) => isVatFor(amounts, vat)));
   if (!possible.length) return amounts.find(isNet) ?? columns.find(({ at }) => at === named['total']);
@@ -80,8 +80,10 @@ function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
     facts.every((other) => {
       const isLarger = sum(other.amounts.map((amount, order) => Math.sign(amount - (total.amounts[order] ?? 0)))) > 0;
       // A smaller amount without the VAT of the total is a part of it, or of what was paid.
-      const couldBeIt = other.isCalled && (isLarger || other.hasVat || !total.hasVat);
-      const speaksAgainst = couldBeIt || (isLarger && !total.isProven);
+      const couldBeIt = other.kind === 'total' && (isLarger || !total.hasVat);
+      // Rents may have a deposit in their total.
+      const isWithoutDeposit = !total.hasVat && follows(other, total, columns, { deposit: 1 });
+      const speaksAgainst = couldBeIt || isWithoutDeposit || (isLarger && !total.isProven);
       // Beside its VAT, a deposit can't be a part of the total.
       const signs: Signs = total.hasVat ? { ...PAYMENTS, deposit: -1 } : PAYMENTS;
       return !speaksAgainst || other === total || follows(other, total, columns, signs);
@@ -118,9 +120,8 @@ function vatAmong(columns: Columns, vats: Columns, total: AmountColumn, named: C
   return isPaidOut || fees.some(({ kind }) => kind === 'commission') ? undefined : 'unclear';
 }
 
-/** Whether the VAT of most orders comes on top of an amount. Without VAT, its title tells. */
-function isBeforeVat({ kind, amounts }: AmountColumn, vat: AmountColumn | undefined): boolean {
-  if (!vat) return kind === 'part';
+/** Whether the VAT of most orders comes on top of an amount. */
+function isBeforeVat({ amounts }: AmountColumn, vat: AmountColumn): boolean {
   const onTop = vat.amounts.filter((tax, order) => isVatOf(amounts[order] ?? 0, tax));
   return 2 * onTop.length > vat.amounts.filter(Boolean).length;
 }
@@ -140,6 +141,8 @@ export const amountColumns: NonNullable<Sought['amounts']> = ({ contents, titles
   const vat = hasSaid ? columns.find(({ at }) => at === found['tax']) : vatAmong(columns, vats, total, map);
   const tax = vat === 'unclear' ? undefined : vat;
   if (tax) found['tax'] = tax.at;
-  if (!known) found[isBeforeVat(total, tax) ? 'net' : 'total'] = total.at;
+  // Without VAT, the title tells. "Net" may also be what a discount has left.
+  const isCalledNet = total.kind === 'part' || (total.at === map['net'] && !total.isProven);
+  if (!known) found[(tax ? isBeforeVat(total, tax) : isCalledNet) ? 'net' : 'total'] = total.at;
   return { map: found, unclear: vat === 'unclear' ? ['tax'] : [] };
 };
