@@ -27,6 +27,7 @@ export const bankStatement = formOf<BankStatement>()({
     columns: z.record(text, number),
     order: z.enum(['dmy', 'mdy']).optional(),
     decimalCommas: flag.optional(),
+    signed: flag.optional(),
     owed: flag.optional(),
     paid: z.record(text, flag).optional(),
     out: text.optional(),

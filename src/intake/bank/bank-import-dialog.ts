@@ -299,8 +299,15 @@ function bMapUI(state: BankImportState): void {
     return;
   }
   const answers = earlierAnswers(state.acc, bDetect(state.rows).titles) ?? state.answers;
-  const { hdr, titles, map } = bDetect(state.rows, answers.paid);
-  Object.assign(state, { hdr, titles, answers, map: withColumns(map, answers.columns) });
+  const { hdr, titles, map, hasSigns } = bDetect(state.rows, answers);
+  // Among amounts without signs, one with a minus is a reversal.
+  const signed = hasSigns && !answers.paid && answers.out === undefined;
+  Object.assign(state, {
+    hdr,
+    titles,
+    answers: { ...answers, ...(signed && { signed }) },
+    map: withColumns(map, answers.columns),
+  });
   bPreviewBuild(state);
 }
 

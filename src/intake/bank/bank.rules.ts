@@ -40,6 +40,8 @@ export interface StatementAnswers extends WrittenStyle {
   paid?: Readonly<Record<string, boolean>>;
   /** The word beside amounts that were paid, as earlier releases have asked for it. */
   out?: string;
+  /** Whether amounts that were paid have a minus. Weeks without any then hold only what came in. */
+  signed?: boolean;
   /** Whether the balance is a debt, as on the statement of a card. */
   owed?: boolean;
 }

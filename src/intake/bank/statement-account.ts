@@ -25,7 +25,7 @@ const CURRENCY = /\b(?:currency|ccy)\b|عمله/;
 const FOREIGN = /original|foreign|اصل|اجنبي/;
 const BILLING = /\bbill|فوتر/;
 
-export function statedAccount(rows: Rows, { hdr, titles, map }: Omit<StatementHead, 'agreeing'>): StatedAccount {
+export function statedAccount(rows: Rows, { hdr, titles, map }: Pick<StatementHead, 'hdr' | 'titles' | 'map'>): StatedAccount {
   const numbers = new Map<string, Set<string>>();
   const currencies = new Set<string>();
   const money = [map.debit, map.credit, map.amount, map.balance];

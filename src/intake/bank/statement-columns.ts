@@ -15,6 +15,7 @@ import { currencyCalled, isCurrency } from '../../output/import/file/written-cur
 import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { cur } from '../../shell/cells.ts';
+import type { StatementAnswers } from './bank.rules.ts';
 import { type RunningColumns, runningColumns, waysThrough } from './running-balance.ts';
 import { isKind, isPaidOut, seemsPaid, sideOf } from './side-words.ts';
 
@@ -277,6 +278,8 @@ export interface StatementHead {
   hdr: number;
   titles: readonly string[];
   map: StatementColumnMap;
+  /** Whether amounts that were paid have a minus. */
+  hasSigns: boolean;
   /** How many lines change the running balance by their amount. */
   agreeing: number;
 }
@@ -435,15 +438,18 @@ const length = ({ filled }: Column): number => filled.reduce<number>((total, cel
 /** Whether all words in a column tell by themselves what was paid. */
 const hasSides = ({ filled }: Column): boolean => filled.every((cell) => isPaidOut(cell) !== undefined);
 
+/** What earlier statements with the same titles tell of the sides of amounts. */
+type EarlierSides = Pick<StatementAnswers, 'paid' | 'signed'>;
+
 /**
- * The column that says of each amount whether it was paid: by known words, by those that the user has `told` for an earlier statement, by
- * what they do to the balance, or by kinds of transactions, of which the user then says it. Such kinds are also a text of the line.
+ * The column that says of each amount whether it was paid: by known words, by those of which the user has said it before, by what they do
+ * to the balance, or by kinds of transactions, of which the user then says it. Such kinds are also a text of the line.
  */
 function sideColumn(
   lines: Rows,
   texts: readonly Column[],
   signs: RunningColumns['signs'] | undefined,
-  told: Readonly<Record<string, boolean>>,
+  { paid = {}, signed }: EarlierSides,
 ): { at: number; isText: boolean } | undefined {
   const areCurrencies = ({ filled }: Column): boolean => filled.every((cell) => isCurrency(textIn(cell)));
   const columns = texts
@@ -469,16 +475,17 @@ function sideColumn(
     different === 2 && filled.length === lines.length && filled.every((cell) => /^\p{L}+$/u.test(textIn(cell)));
   const isSide = (column: Column): boolean =>
     others.includes(column) && (column.is === 'side' || isEither(column) || isTelling(column));
+  const known = columns.find(hasSides);
+  if (known || signed) return known && { at: known.at, isText: false };
   const found =
-    columns.find(hasSides) ??
-    columns.find(({ filled }) => filled.some((cell) => textIn(cell) in told)) ??
+    columns.find(({ filled }) => filled.some((cell) => textIn(cell) in paid)) ??
     others.find(isTelling) ??
     others.find(({ is }) => is === 'side') ??
     columns.find(({ title }) => isCalled(title, KINDS)) ??
     columns.find((column) => !column.is && isOfKinds(column)) ??
     others.find(isEither) ??
     columns.find(isOfKinds);
-  return found && { at: found.at, isText: !hasSides(found) && !isSide(found) };
+  return found && { at: found.at, isText: !isSide(found) };
 }
 
 /** The reference, and the narrative, which may stand in two columns. */
@@ -518,8 +525,8 @@ function textsAmong(columns: readonly Column[], lines: Rows, status: number | un
 /** How many rows tell what a statement holds. */
 const SAMPLE = 1000;
 
-/** Finds the titles of a statement and what its columns hold. `told` are words of which the user has said whether amounts went out. */
-export function bDetect(rows: Rows, told: Readonly<Record<string, boolean>> = {}): StatementHead {
+/** Finds the titles of a statement and what its columns hold. */
+export function bDetect(rows: Rows, earlier: EarlierSides = {}): StatementHead {
   const { hdr, titles, lines } = tableIn(rows.slice(0, SAMPLE));
   const width = Math.max(titles.length, ...lines.map((row) => row.length));
   const columns = withTitlesBeside(
@@ -534,11 +541,10 @@ export function bDetect(rows: Rows, told: Readonly<Record<string, boolean>> = {}
   const figures = of('figure').filter(({ title }) => !isCalled(title, KINDS));
   const { map: money, running } = moneyAmong(figures, lines, (row) => bDate(row[days.date ?? -1], order) ?? '');
   const { amount, debit, credit, balance } = money;
-  const isSigned = lines.some((row) => {
-    const cell = row[amount ?? -1];
-    return (writtenAmount(cell) ?? 0) < 0 || (typeof cell === 'string' && sideOf(cell) !== undefined);
-  });
-  const side = amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs, told);
+  const cells = lines.map((row) => row[amount ?? -1]);
+  const hasSigns = cells.some((cell) => (writtenAmount(cell) ?? 0) < 0);
+  const isSigned = hasSigns || cells.some((cell) => typeof cell === 'string' && sideOf(cell) !== undefined);
+  const side = amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs, earlier);
   // When nothing else tells what was paid, the title of the column has to.
   const isTold = !!running || isSigned || side !== undefined || columns[amount ?? -1]?.is;
   const amounts = isTold ? money : { debit, credit, balance };
@@ -547,7 +553,7 @@ export function bDetect(rows: Rows, told: Readonly<Record<string, boolean>> = {}
   const { fee } = amount === undefined ? {} : columnsNamed(columns, FEES);
   const status = of('text').find(({ title }) => isCalled(title, STATUS))?.at;
   const map = { ...days, ...amounts, fee, side: side?.at, status, ...textsAmong(free, lines, status) };
-  return { hdr, titles, map, agreeing: running?.signs.size ?? 0 };
+  return { hdr, titles, map, hasSigns, agreeing: running?.signs.size ?? 0 };
 }
 
 /**

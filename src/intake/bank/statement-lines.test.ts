@@ -182,8 +182,14 @@ test.each([
 test('a column of which the user has told the words says the sides, however few lines there are', () => {
   const rows = bCSV('Date,Operation,Amount\n2026-03-01,Purchase on the internet,40');
   const paid = { 'Purchase on the internet': true };
-  const { lines } = bBuild({ rows, ...bDetect(rows, paid) }, { paid });
+  const { lines } = bBuild({ rows, ...bDetect(rows, { paid }) }, { paid });
   expect(lines).toMatchObject([{ desc: 'Purchase on the internet', amt: -40 }]);
+});
+
+test('where payments have had a minus, a week with money in only leaves nothing open', () => {
+  const rows = bCSV('Date,Type,Details,Amount\n2026-03-01,Sale,A,40');
+  const isOpenWith = (answers: { signed?: boolean }): boolean => bBuild({ rows, ...bDetect(rows, answers) }, answers).isOpen;
+  expect([isOpenWith({}), isOpenWith({ signed: true })]).toEqual([true, false]);
 });
 
 test('of amounts without a sign beside a balance, only the first is asked about, unless the last statement tells it', () => {

@@ -91,7 +91,7 @@ function amountIn(row: FileRow, word: string): Pick<MarkedLine, 'amt' | 'mark' |
 
 type Words = NonNullable<StatementLines['unclear']['words']>;
 /** What the user has said of the signs of amounts. */
-type StatementSigns = Pick<StatementAnswers, 'out' | 'paid' | 'owed'>;
+type StatementSigns = Pick<StatementAnswers, 'out' | 'paid' | 'signed' | 'owed'>;
 
 /** What the headings of cards and loans say. Their balance is a debt. */
 const DEBT =
@@ -202,7 +202,7 @@ function signLines(
   const open = signByBalance(sorted, opening === undefined ? earlier : owed ? -opening : opening);
   const isAsked = !isDebt && (answers.owed !== undefined || agreement < 0 || !!countsDebt(sorted));
 
-  const questions = questionsOf(sorted, open, isSigned);
+  const questions = questionsOf(sorted, open, isSigned || !!answers.signed);
   const words = answersTo([...questions.values()], sorted, answers);
   for (const [line, word] of questions) if (words[word] !== undefined) line.amt = Math.abs(line.amt) * (words[word] ? -1 : 1);
   // A single line says more than its word.
