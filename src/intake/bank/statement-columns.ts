@@ -475,7 +475,8 @@ function sideColumn(
     different === 2 && filled.length === lines.length && filled.every((cell) => /^\p{L}+$/u.test(textIn(cell)));
   const isSide = (column: Column): boolean =>
     others.includes(column) && (column.is === 'side' || isEither(column) || isTelling(column));
-  const known = columns.find(hasSides);
+  // Beside signs, "Credit" may be the kind of a card.
+  const known = columns.find((column) => hasSides(column) && (!signed || column.is === 'side'));
   if (known || signed) return known && { at: known.at, isText: false };
   const found =
     columns.find(({ filled }) => filled.some((cell) => textIn(cell) in paid)) ??
@@ -544,7 +545,8 @@ export function bDetect(rows: Rows, earlier: EarlierSides = {}): StatementHead {
   const cells = lines.map((row) => row[amount ?? -1]);
   const hasSigns = cells.some((cell) => (writtenAmount(cell) ?? 0) < 0);
   const isSigned = hasSigns || cells.some((cell) => typeof cell === 'string' && sideOf(cell) !== undefined);
-  const side = amount === undefined || isSigned ? undefined : sideColumn(lines, of('text'), running?.signs, earlier);
+  const sides = { ...earlier, ...(isSigned && { signed: true }) };
+  const side = amount === undefined ? undefined : sideColumn(lines, of('text'), running?.signs, sides);
   // When nothing else tells what was paid, the title of the column has to.
   const isTold = !!running || isSigned || side !== undefined || columns[amount ?? -1]?.is;
   const amounts = isTold ? money : { debit, credit, balance };

@@ -85,8 +85,8 @@ function amountIn(row: FileRow, word: string): Pick<MarkedLine, 'amt' | 'mark' |
   const amount = row.amount('amount');
   if (!amount) return undefined;
   const isPaid = isPaidOut(word) ?? sideOf(row.text('amount'));
-  const amt = isPaid === undefined ? amount : Math.abs(amount) * (isPaid ? -1 : 1);
-  return { amt: r2(amt), mark: `${word} ${isPaid} ${Math.sign(amount)}`, isSure: isPaid !== undefined, word };
+  if (isPaid === undefined) return { amt: r2(amount), mark: `${word} ${Math.sign(amount)}`, isSure: false, word };
+  return { amt: r2(isPaid ? -amount : amount), mark: isPaid ? 'debit' : 'credit', isSure: true, word };
 }
 
 type Words = NonNullable<StatementLines['unclear']['words']>;
