@@ -454,7 +454,7 @@ function sideColumn(
   const areCurrencies = ({ filled }: Column): boolean => filled.every((cell) => isCurrency(textIn(cell)));
   const columns = texts
     .filter((column) => column.filled.length && !isCalled(column.title, MEANS))
-    .sort((a, b) => Number(a.is === 'desc') - Number(b.is === 'desc') || a.different - b.different || length(a) - length(b));
+    .sort((a, b) => Number(a.is === 'desc') - Number(b.is === 'desc') || length(a) - length(b));
   const short = columns.filter(({ different, filled }) => different < 5 && filled.every((cell) => textIn(cell).length < 15));
   const others = short.filter((column) => (!column.is || column.is === 'side') && !areCurrencies(column));
   const isTelling = ({ at }: Column): boolean => {
@@ -473,8 +473,7 @@ function sideColumn(
     areMostly(column, isKind);
   const isEither = ({ different, filled }: Column): boolean =>
     different === 2 && filled.length === lines.length && filled.every((cell) => /^\p{L}+$/u.test(textIn(cell)));
-  const isSide = (column: Column): boolean =>
-    others.includes(column) && (column.is === 'side' || isEither(column) || isTelling(column));
+  const isSide = (column: Column): boolean => others.includes(column) && (column.is === 'side' || isEither(column));
   // Beside signs, "Credit" may be the kind of a card.
   const known = columns.find((column) => hasSides(column) && (!signed || column.is === 'side'));
   if (known || signed) return known && { at: known.at, isText: false };

@@ -148,7 +148,7 @@ function questionsOf(lines: readonly MarkedLine[], open: readonly MarkedLine[], 
   const told = new Set(lines.flatMap((line) => (left.has(line) ? [] : line.mark)));
   // Deposits alone came in.
   if (open.every(({ isSure, word }) => isSure || saysPaid(word) === false)) return new Map();
-  const isMixed = !told.size && !lines.some(({ isSure, word }) => isSure || word) && lines.some(({ desc }) => saysPaid(desc));
+  const isMixed = !lines.some(({ isSure, word }) => isSure || word) && lines.some(({ desc }) => saysPaid(desc));
   return new Map(
     open.flatMap((line): [MarkedLine, string][] => {
       if (line.isSure) return [];
