@@ -184,6 +184,11 @@ test.each([
     ['1 115 15 S', '2 207 27 S'],
   ],
   [
+    'the total beside the rate of VAT',
+    'Order,Date,Total,Tax rate\n1,2026-06-01,230,15\n2,2026-06-01,345,15',
+    ['1 230 30 S', '2 345 45 S'],
+  ],
+  [
     'the total beside the numbers of taxpayers',
     'Order,Date,Customer VAT no.,Total\n1,2026-06-01,300123456700003,115\n2,2026-06-01,300765432100003,230',
     ['1 115 15 S', '2 230 30 S'],

@@ -19,6 +19,9 @@ const usualVat = (total: number): number => total - total / (1 + tax('S').rate /
 export const isVatOf = (net: number, vat: number): boolean | undefined =>
   vat ? Math.abs(usualVat(net + vat) - vat) < 0.011 : undefined;
 
+/** Whether a figure may be the usual rate of VAT: 15, or 0.15 in a workbook. */
+export const isVatRate = (figure: number): boolean => [tax('S').rate, tax('S').rate / 100].includes(figure);
+
 /** Whether a total can hold this VAT. It may be a little more where each product is rounded. */
 const holds = (total: number, vat: number): boolean => vat <= usualVat(total) * (1 + tax('S').rate / 200) + halfUnit();
 

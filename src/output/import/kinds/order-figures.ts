@@ -1,6 +1,6 @@
 import { sum } from '../../../ledger/money.ts';
-import type { ColumnMap, Sought } from '../file/import-columns.ts';
-import { isVatOf } from './order-amounts.ts';
+import type { ColumnMap, Content, Sought } from '../file/import-columns.ts';
+import { isVatOf, isVatRate } from './order-amounts.ts';
 import { type AmountColumn, type Amounts, amountColumnsOf, inNearlyAll, type Kind } from './order-columns.ts';
 import { AMOUNTS } from './order-rows.ts';
 
@@ -93,9 +93,12 @@ function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
   return best.find(({ at }) => at === named['total']) ?? best[0] ?? 'unclear';
 }
 
-/** The columns that may hold the VAT of the orders. */
-function vatsAmong(columns: Columns): Columns {
-  const taxes = columns.filter(({ kind }) => kind === 'tax');
+/** The columns that may hold the VAT of the orders, not only its rate. */
+function vatsAmong(columns: Columns, contents: readonly Content[]): Columns {
+  const rates = contents.filter(({ figures }) => inNearlyAll(figures, (figure) => (figure ? isVatRate(figure) : undefined)));
+  const isRate = ({ at }: AmountColumn): boolean => rates.some((rate) => rate.at === at);
+  const isVat = (vat: AmountColumn): boolean => !isRate(vat) || columns.some(({ amounts }) => isVatFor(amounts, vat));
+  const taxes = columns.filter((column) => column.kind === 'tax' && isVat(column));
   if (taxes.length) return taxes;
   // Few orders have a discount, which may be a tenth of the price like the VAT.
   const inMost = columns.filter(({ kind, amounts }) => !kind && 2 * amounts.filter(Boolean).length > amounts.length);
@@ -131,7 +134,7 @@ export const amountColumns: NonNullable<Sought['amounts']> = ({ contents, titles
   const without = (keys: readonly string[]): Record<string, number> =>
     Object.fromEntries(Object.entries(map).filter(([key]) => !keys.includes(key)));
   const columns = amountColumnsOf(contents, titles, without([...AMOUNTS, 'rate']));
-  const vats = vatsAmong(columns);
+  const vats = vatsAmong(columns, contents);
   const found = without(['total', 'net', 'tax'].filter((key) => !chosen.includes(key)));
   const known = columns.find(({ at }) => at === (found['total'] ?? found['net']));
   const total = known ?? (lacking.includes('total') ? undefined : totalAmong(columns, vats, map));
