@@ -174,6 +174,16 @@ test.each([
     ['1 115 15 S', '2 230 30 S'],
   ],
   [
+    'the sales of a till with their VAT, not with tips',
+    'Order,Date,Gross sales,Discounts,Net sales,Taxes,Tips,Total collected\n1,2026-06-01,100,0,100,15,5,120\n2,2026-06-01,220,20,200,30,0,230',
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
+    'the rent with its VAT, not with a deposit',
+    'Order,Date,Rent,VAT,Deposit,Total\n1,2026-06-01,100,15,500,615\n2,2026-06-01,200,30,500,730',
+    ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
     'the total without a deposit, as its VAT tells',
     'Order,Date,Rental,VAT,Total,Deposit,Grand total\n1,2026-06-01,100,15,115,500,615\n2,2026-06-01,200,30,230,500,730',
     ['1 115 15 S', '2 230 30 S'],

@@ -20,7 +20,8 @@ const KINDS = {
   rest: /\b(?:remaining|outstanding|refund(?:s|ed)?|returns|wallet|gift card|store credit|redeemed)\b|^balance(?: due)?$|متبقي|باقي|مسترجع|مرتجع|محفظه/,
   discount: /\bdisc(?:ounts?)?\b|coupon|rebate|\boffers?$|concession|\bsaved|خصم|خصوم|حسم|تنزيل|كوبون/,
   /** What they pay beside the sale. */
-  extra: /\b(?:tips?|gratuity|change|round(?:ed|ing)?)\b|\b(?:old|prev\w*) balance\b|بقشيش|اكرامي|سابق|تقريب/,
+  extra: /\b(?:tips?|gratuity|change)\b|\b(?:old|prev\w*) balance\b|بقشيش|اكرامي|سابق/,
+  rounding: /\bround(?:ed|ing)?\b|تقريب/,
   /** What they pay beside the sale or as a part of it. */
   deposit: /\b(?:deposit|balance)\b|عربون|(?:^|مبلغ |قيمه )تامين|رصيد/,
   other: /\b(?:qty|quantity|weight|wt|pieces|points|profit|margin)\b|items$|%|كميه|عدد|وزن|نقاط|ربح/,

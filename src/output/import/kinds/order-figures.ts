@@ -15,6 +15,10 @@ type Found = AmountColumn | 'unclear' | undefined;
 const isSame = (one: number, other = 0): boolean => Math.abs(one - other) < 0.0111;
 const areSame = (some: Amounts, others: Amounts): boolean => some.every((amount, order) => isSame(amount, others[order]));
 
+/** Whether most amounts are larger than others. */
+const isMore = (some: Amounts, others: Amounts): boolean =>
+  sum(some.map((amount, order) => Math.sign(amount - (others[order] ?? 0)))) > 0;
+
 /** Whether VAT is that in an amount. */
 const isVatIn = (amounts: Amounts, vat: AmountColumn): boolean =>
   inNearlyAll(vat.amounts, (tax, order) => isVatOf((amounts[order] ?? 0) - tax, tax));
@@ -28,8 +32,8 @@ const MOST_STEPS = 12;
 
 /** What a total has more than an amount that follows from it, or less. */
 type Signs = Partial<Record<Kind, 1 | -1>>;
-const PARTS: Signs = { tax: 1, commission: 1, fee: 1, extra: 1, discount: -1 };
-const PAYMENTS: Signs = { ...PARTS, rest: 1, extra: -1 };
+const PARTS: Signs = { tax: 1, commission: 1, fee: 1, rounding: 1, discount: -1 };
+const PAYMENTS: Signs = { ...PARTS, rest: 1, extra: -1, rounding: -1 };
 
 /**
  * Whether an amount follows from the total: less the same VAT, delivery and fees, before the same discounts, or at the exchange rate of
@@ -44,7 +48,7 @@ function follows(part: AmountColumn, total: AmountColumn, columns: Columns, know
     .slice(0, MOST_STEPS)
     .map(({ kind = 'other', amounts }) =>
       // Balances and rounding may be below 0.
-      amounts.map((amount) => (signs[kind] ?? 0) * (kind === 'extra' ? amount : Math.abs(amount))),
+      amounts.map((amount) => (signs[kind] ?? 0) * (['extra', 'rounding'].includes(kind) ? amount : Math.abs(amount))),
     );
   const differences = total.amounts.map((amount, order) => amount - (part.amounts[order] ?? 0));
   const isReached = (taken: readonly Amounts[], left: readonly Amounts[]): boolean => {
@@ -78,7 +82,7 @@ function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
 
   const certain = possible.filter((total) =>
     facts.every((other) => {
-      const isLarger = sum(other.amounts.map((amount, order) => Math.sign(amount - (total.amounts[order] ?? 0)))) > 0;
+      const isLarger = isMore(other.amounts, total.amounts);
       // A smaller amount without the VAT of the total is a part of it, or of what was paid.
       const couldBeIt = other.kind === 'total' && (isLarger || !total.hasVat);
       // Rents may have a deposit in their total.
@@ -90,7 +94,16 @@ function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
     }),
   );
   const best = certain.filter((total) => certain.every((other) => other === total || follows(other, total, columns, PAYMENTS)));
-  return best.find(({ at }) => at === named['total']) ?? best[0] ?? 'unclear';
+  const found = best.find(({ at }) => at === named['total']) ?? best[0];
+  if (found?.isProven) return found;
+
+  // Beside tips and deposits, there may only be the total before VAT.
+  const explainsAll = (net: AmountColumn, vat: AmountColumn): boolean => {
+    const total = { ...net, amounts: net.amounts.map((amount, order) => amount + (vat.amounts[order] ?? 0)) };
+    const couldBeIt = facts.filter(({ kind, amounts }) => kind === 'total' || isMore(amounts, total.amounts));
+    return isVatOn(net.amounts, vat) && couldBeIt.every((other) => follows(other, total, columns, { ...PAYMENTS, deposit: -1 }));
+  };
+  return facts.find((net) => vats.some((vat) => explainsAll(net, vat))) ?? found ?? 'unclear';
 }
 
 /** The columns that may hold the VAT of the orders, not only its rate. */
