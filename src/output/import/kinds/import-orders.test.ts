@@ -288,6 +288,7 @@ test.each([
   ['a discount that the app may pay itself', 'Order value,Discount,Paid,Commission', '115,0,115,20', '230,23,207,40', 'total', 2],
   ['a deposit that may be a part of the total', 'Total,Deposit,Amount', '115,50,65', '230,0,230', 'total', 2],
   ['a rent that has its deposit in the total', 'Rent,Deposit,Total', '1000,500,1500', '1000,600,1600', 'total', 2],
+  ['a total that has what was owed before', 'Fee,Previous balance,Total', '100,0,100', '200,50,250', 'total', 2],
   ['VAT that is that of fees', 'Total,Service fee,VAT', '115,10,1.5', '230,20,3', 'tax', 4],
   ['VAT of what a bank keeps', 'Total,MSF,VAT,Credit', '115,10,1.5,103.5', '230,20,3,207', 'tax', 4],
 ])('what isn’t certain is asked: %s', (_, titles, first, second, key, at) => {

@@ -71,10 +71,9 @@ function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
     .filter((column) => !vats.includes(column) && column.amounts.some(Boolean))
     .filter(({ kind }) => !kind || ['commission', 'fee', 'inner', 'payout', 'part', 'total', 'price'].includes(kind))
     .map((column) => ({ ...column, hasVat: vats.some((vat) => isVatIn(column.amounts, vat)) }));
-  const facts = amounts.map((column) => {
-    const hasParts = amounts.some((part) => !areSame(part.amounts, column.amounts) && follows(part, column, columns, PARTS));
-    return { ...column, isProven: column.hasVat || hasParts };
-  });
+  const hasParts = (column: AmountColumn, signs: Signs): boolean =>
+    amounts.some((part) => !areSame(part.amounts, column.amounts) && follows(part, column, columns, signs));
+  const facts = amounts.map((column) => ({ ...column, isProven: column.hasVat || hasParts(column, PARTS) }));
   const possible = facts.filter(({ kind, isProven }) => kind === 'total' || isProven);
   const isNet = ({ at, kind, amounts }: AmountColumn): boolean =>
     kind === 'part' && (at === named['net'] || vats.some((vat) => isVatFor(amounts, vat)));
@@ -103,7 +102,10 @@ function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
     const couldBeIt = facts.filter(({ kind, amounts }) => kind === 'total' || isMore(amounts, total.amounts));
     return isVatOn(net.amounts, vat) && couldBeIt.every((other) => follows(other, total, columns, { ...PAYMENTS, deposit: -1 }));
   };
-  return facts.find((net) => vats.some((vat) => explainsAll(net, vat))) ?? found ?? 'unclear';
+  const net = facts.find((net) => vats.some((vat) => explainsAll(net, vat)));
+  if (net) return net;
+  // What has tips or earlier balances in it isn't the total.
+  return found && !hasParts(found, { ...PARTS, extra: 1 }) ? found : 'unclear';
 }
 
 /** The columns that may hold the VAT of the orders, not only its rate. */
