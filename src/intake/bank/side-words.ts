@@ -49,10 +49,17 @@ export function isEither(text: string): boolean {
   return MOVED.test(words) && !SPENT.test(words) && !RECEIVED.test(words);
 }
 
+/** The kind of a transaction. Where it goes either way, the first word of its narrative may tell them apart: "Transfer to", "Transfer from". */
+export function kindOf(word: string, desc: string): string {
+  const narrative = desc.startsWith(word) ? desc.slice(word.length).trim() : desc;
+  const way = isEither(word) && /^(?:to|from|[إا]لى|من)(?= )/i.exec(narrative);
+  return way ? `${word} ${way[0]}` : word;
+}
+
 /** Whether a text names a transaction that usually goes out. Only proposed to the user. */
 export function seemsPaid(text: string): boolean {
   const words = wordsOf(text);
-  return SPENT.test(words) && !RECEIVED.test(words);
+  return (SPENT.test(words) || / (?:to|الي)$/.test(words)) && !RECEIVED.test(words);
 }
 
 const NAMED_OUT = /\b(?:outgoing|outward|withdrawal)\b|(?:^|\P{L})(?:سحب|صادره?)(?!\p{L})/u;

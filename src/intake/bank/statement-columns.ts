@@ -462,6 +462,8 @@ function sideColumn(
     const numbers = [told.map(({ word }) => word), told.map(({ sign }) => sign), told.map(({ word, sign }) => word + sign)];
     return numbers.every((list) => new Set<unknown>(list).size === 2);
   };
+  // "Transfer" is known by "Transfer to".
+  const isAnswered = (cell: CellContent): boolean => Object.keys(paid).some((word) => `${word} `.startsWith(`${textIn(cell)} `));
   // A narrative may name them as well, but says more.
   const longest = Math.max(...columns.map(length));
   const areMostly = ({ filled }: Column, test: (text: string) => boolean): boolean =>
@@ -478,7 +480,7 @@ function sideColumn(
   const known = columns.find((column) => hasSides(column) && (!signed || column.is === 'side'));
   if (known || signed) return known && { at: known.at, isText: false };
   const found =
-    columns.find(({ filled }) => filled.some((cell) => textIn(cell) in paid)) ??
+    columns.find(({ filled }) => filled.some(isAnswered)) ??
     others.find(isTelling) ??
     others.find(({ is }) => is === 'side') ??
     columns.find(({ title }) => isCalled(title, KINDS)) ??

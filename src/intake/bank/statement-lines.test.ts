@@ -144,6 +144,12 @@ test.each<[string, answers: StatementAnswers | undefined, table: string, amounts
     [-40, 500],
   ],
   [
+    'transfers to others and from them',
+    { columns: {}, paid: { 'تحويل إلى': true, 'تحويل من': false } },
+    'التاريخ,النوع,الوصف,المبلغ\n{day},تحويل,إلى مطبعة النخيل,40\n{day},تحويل,من أم خالد,500',
+    [-40, 500],
+  ],
+  [
     'a card that adds purchases',
     { columns: {}, owed: true },
     'Date,Description,Amount\n{day},Jarir,40\n{day},"Payment received, thank you",-500\n{day},Finance charge,5',
@@ -179,11 +185,14 @@ test.each([
   expect(unclear.debt).toBe(isAsked);
 });
 
-test('a column of which the user has told the words says the sides, however few lines there are', () => {
-  const rows = bCSV('Date,Operation,Amount\n2026-03-01,Purchase on the internet,40');
-  const paid = { 'Purchase on the internet': true };
+test.each([
+  ['Date,Operation,Amount\n2026-03-01,Purchase on the internet,40', 'Purchase on the internet'],
+  ['Date,Operation,Party,Amount\n2026-03-01,Transfer,To Danah Foods,40', 'Transfer To'],
+])('a column of which the user has told the words says the sides, however few lines there are: %s', (table, word) => {
+  const rows = bCSV(table);
+  const paid = { [word]: true };
   const { lines } = bBuild({ rows, ...bDetect(rows, { paid }) }, { paid });
-  expect(lines).toMatchObject([{ desc: 'Purchase on the internet', amt: -40 }]);
+  expect(lines.map(({ amt }) => amt)).toEqual([-40]);
 });
 
 test('where payments have had a minus, a week with money in only leaves nothing open', () => {

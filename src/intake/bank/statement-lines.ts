@@ -16,7 +16,7 @@ import { bDate, bNorm, type DateOrder, MONTHS, orderOfRun } from '../../output/i
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
-import { countsDebt, isEither, isPaidOut, mayBeReceived, saysPaid, saysThanks, sideOf } from './side-words.ts';
+import { countsDebt, isEither, isPaidOut, kindOf, mayBeReceived, saysPaid, saysThanks, sideOf } from './side-words.ts';
 import { isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
 import { isPending, undoneRows } from './undone-rows.ts';
 
@@ -158,11 +158,14 @@ function questionsOf(lines: readonly MarkedLine[], open: readonly MarkedLine[], 
   );
 }
 
-/** What the user has said of words beside amounts. Earlier releases only asked for one that means money out. */
+/**
+ * What the user has said of words beside amounts. Earlier releases only asked for one that means money out, and didn't tell "Transfer to"
+ * from "Transfer from".
+ */
 function answersTo(questions: readonly string[], lines: readonly MarkedLine[], { paid = {}, out }: StatementSigns): Words {
   const words = new Set(lines.flatMap(({ isSure, word }) => (isSure || !word ? [] : word)));
   const earlier = (word: string): boolean | undefined =>
-    out !== undefined && words.size < 3 && words.has(word) ? word === out : undefined;
+    out !== undefined && words.size < 3 && words.has(word) && !word.startsWith(`${out} `) ? word === out : undefined;
   return Object.fromEntries(questions.map((word) => [word, paid[word] ?? earlier(word)]));
 }
 
@@ -315,6 +318,7 @@ function linesIn(table: ReadTable, style: WrittenStyle): MarkedLine[] {
         ref: lineText(cells[ref], 60),
         bal: row.amount('balance'),
         ...change,
+        word: kindOf(change.word, desc),
         ...(value && { value }),
         ...(fee && { fee }),
         ...(day.isUndated && { isUndated: true }),
