@@ -144,6 +144,12 @@ test.each<[string, answers: StatementAnswers | undefined, table: string, amounts
     [-40, 500],
   ],
   [
+    'narratives that return',
+    { columns: {}, paid: { 'Trip earnings': false, 'Withdrawal to bank': true } },
+    'Date,Transaction,Amount\n{day},Trip earnings,40\n{day},Trip earnings,50\n{day},Trip earnings,60\n{day},Withdrawal to bank,90',
+    [40, 50, 60, -90],
+  ],
+  [
     'transfers to others and from them',
     { columns: {}, paid: { 'تحويل إلى': true, 'تحويل من': false } },
     'التاريخ,النوع,الوصف,المبلغ\n{day},تحويل,إلى مطبعة النخيل,40\n{day},تحويل,من أم خالد,500',

@@ -141,7 +141,8 @@ export const isOfLine = (question: string): boolean => /^\d{4}-\d\d-\d\d \d/.tes
 
 /**
  * By what the user says whether an amount without a sign went out: by the word beside it, or by the line itself where the balance shows
- * that others like it went either way, or where only a narrative says that money went out. Nothing for other lines.
+ * that others like it went either way, or where only a narrative says that money went out. Narratives that return are such words, too.
+ * Nothing for other lines.
  */
 function questionsOf(lines: readonly MarkedLine[], open: readonly MarkedLine[], isSigned: boolean): Map<MarkedLine, string> {
   const left = new Set(open);
@@ -149,11 +150,13 @@ function questionsOf(lines: readonly MarkedLine[], open: readonly MarkedLine[], 
   // Deposits alone came in.
   if (open.every(({ isSure, word }) => isSure || saysPaid(word) === false)) return new Map();
   const isMixed = !lines.some(({ isSure, word }) => isSure || word) && lines.some(({ desc }) => saysPaid(desc));
+  const narratives = new Set(lines.map(({ desc }) => desc));
+  const areKinds = isMixed && 2 * narratives.size <= lines.length && ![...narratives].some(isEither);
   return new Map(
     open.flatMap((line): [MarkedLine, string][] => {
       if (line.isSure) return [];
       if (line.word && !told.has(line.mark)) return [[line, line.word]];
-      return !isSigned && (isMixed || told.has(line.mark)) ? [[line, questionOf(line)]] : [];
+      return !isSigned && (isMixed || told.has(line.mark)) ? [[line, areKinds ? line.desc : questionOf(line)]] : [];
     }),
   );
 }
@@ -209,9 +212,7 @@ function signLines(
   const words = answersTo([...questions.values()], sorted, answers);
   for (const [line, word] of questions) if (words[word] !== undefined) line.amt = Math.abs(line.amt) * (words[word] ? -1 : 1);
   // A single line says more than its word.
-  const asked = [...questions].flatMap(([line, word]) =>
-    word !== line.word || questions.size === 1 ? [[word, line] as const] : [],
-  );
+  const asked = [...questions].flatMap(([line, word]) => (isOfLine(word) || questions.size === 1 ? [[word, line] as const] : []));
   return {
     sorted,
     owed: owed && hasBalance,
