@@ -23,7 +23,6 @@ import { itemsImport } from './kinds/import-items.ts';
 import type { ImportedRow, ImportTemplate, PendingImport } from './kinds/import-kind.ts';
 import { ordersImport } from './kinds/import-orders.ts';
 import { markBrought, openingDay } from './kinds/opening-details.ts';
-import { endsInSums } from './kinds/order-rows.ts';
 
 /**
  * Checks the rows of a file and imports the valid ones. The way from the file to the posted entry:
@@ -178,11 +177,11 @@ const isRecord = ({ none }: FileRow): boolean => !none;
 
 /** Checks all rows below the titles. Changes nothing. It can be interrupted after each row. */
 export function* impCheck(pending: PendingImport): Generator<void, ImportRowResult[]> {
-  const { cols, check } = templateOf(pending.k);
+  const { cols, check, endsInSums } = templateOf(pending.k);
   const rows = yield* tableRows({ ...pending, cols }, yield* styleOf(pending));
   for (const group of groupTotals(rows.filter(isRecord))) group.none = 'total';
-  const last = pending.k === 'orders' && rows.findLast(isRecord);
-  if (last && endsInSums(rows.filter(isRecord))) last.none = 'total';
+  const last = rows.findLast(isRecord);
+  if (last && endsInSums?.(rows.filter(isRecord))) last.none = 'total';
   yield;
   // Without an account that is called like a total, such as "Total sales", debits and credits differ by its balance.
   const left = cols.some(({ key }) => key === 'balance') ? r2(sum(rows.filter(isRecord), balanceOf)) : 0;

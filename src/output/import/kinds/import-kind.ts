@@ -86,6 +86,8 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> extends S
   date?: { ar: string; en: string; of?: string };
   /** What the column is called in which the user chooses for single rows. */
   chosen?: readonly [ar: string, en: string];
+  /** Whether the last of the rows only has the sums of the others, without a label. */
+  endsInSums?(rows: readonly FileRow[]): boolean;
   /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */
   check(rows: readonly FileRow[], pending: PendingImport): (row: FileRow) => Row;
   /** A figure that the preview shows beside a column. */

@@ -20,7 +20,7 @@ import { addedTo, areWithVat, creditFor, linesOf, paidFor } from './order-amount
 import { amountColumns } from './order-figures.ts';
 import { invoiceOf, invoiceWith, type OrderSigns, orderExt } from './order-numbers.rules.ts';
 import { askStatuses, toAdd, toCredit } from './order-questions.ts';
-import { amountReader, type Order, ordersIn } from './order-rows.ts';
+import { amountReader, endsInSums, type Order, ordersIn } from './order-rows.ts';
 import { isSale, isStatus, meaningsOf } from './order-statuses.ts';
 import { ANY_STORE, askStore, storeFile, storeOf } from './order-stores.ts';
 
@@ -142,6 +142,7 @@ export const ordersImport = importTemplate<OrderRow>({
   asked: [['total', 'tax'], ['status', 'payment'], ['payment'], ['refund']],
   elsewhere: [[UNREAD, '', '']],
   amounts: amountColumns,
+  endsInSums,
   ex: [
     ['204518', '2026-12-20', 'سارة المالكي', '0550003401', '345', 'تم التوصيل'],
     ['204519', '2026-12-20', 'عبدالله الشمري', '0550003402', '172.5', 'مكتمل'],
