@@ -292,13 +292,8 @@ function columnPanel(state: BankImportState): Html {
   `;
 }
 
-/** Finds the columns of a new table, for the user to check. */
-function bMapUI(state: BankImportState): void {
-  if (!state.rows.length) {
-    redraw('bi_map', html`<p class="err">${L('الملف فارغ', 'The file is empty')}</p>`);
-    return;
-  }
-  const answers = earlierAnswers(state.acc, bDetect(state.rows).titles) ?? state.answers;
+/** Finds the columns, with what the user has said of them. */
+function findColumns(state: BankImportState, answers: StatementAnswers): void {
   const { hdr, titles, map, hasSigns } = bDetect(state.rows, answers);
   // Among amounts without signs, one with a minus is a reversal.
   const signed = hasSigns && !answers.paid && answers.out === undefined;
@@ -308,6 +303,15 @@ function bMapUI(state: BankImportState): void {
     answers: { ...answers, ...(signed && { signed }) },
     map: withColumns(map, answers.columns),
   });
+}
+
+/** Finds the columns of a new table, for the user to check. */
+function bMapUI(state: BankImportState): void {
+  if (!state.rows.length) {
+    redraw('bi_map', html`<p class="err">${L('الملف فارغ', 'The file is empty')}</p>`);
+    return;
+  }
+  findColumns(state, earlierAnswers(state.acc, bDetect(state.rows).titles) ?? state.answers);
   bPreviewBuild(state);
 }
 
@@ -475,8 +479,9 @@ const answerWords = (given: Readonly<Record<string, boolean>>): void => answer({
 function answer(given: Partial<StatementAnswers>): void {
   const state = UI.bimp;
   if (!state) return;
-  state.answers = { ...state.answers, ...given };
-  state.map = withColumns(state.map, state.answers.columns);
+  const answers = { ...state.answers, ...given };
+  if (given.columns) findColumns(state, answers);
+  else state.answers = answers;
   bPreviewBuild(state);
 }
 

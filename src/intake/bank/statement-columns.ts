@@ -527,8 +527,8 @@ function textsAmong(columns: readonly Column[], lines: Rows, status: number | un
 /** How many rows tell what a statement holds. */
 const SAMPLE = 1000;
 
-/** Finds the titles of a statement and what its columns hold. */
-export function bDetect(rows: Rows, earlier: EarlierSides = {}): StatementHead {
+/** Finds the titles of a statement and what its columns hold. Beside an amount that the user has chosen may stand its side. */
+export function bDetect(rows: Rows, { columns: columnsChosen = {}, ...earlier }: Partial<StatementAnswers> = {}): StatementHead {
   const { hdr, titles, lines } = tableIn(rows.slice(0, SAMPLE));
   const width = Math.max(titles.length, ...lines.map((row) => row.length));
   const columns = withTitlesBeside(
@@ -541,7 +541,9 @@ export function bDetect(rows: Rows, earlier: EarlierSides = {}): StatementHead {
   const order = dateOrder(lines.map((row) => row[days.date ?? -1]));
   // Kinds of transactions may have numbers.
   const figures = of('figure').filter(({ title }) => !isCalled(title, KINDS));
-  const { map: money, running } = moneyAmong(figures, lines, (row) => bDate(row[days.date ?? -1], order) ?? '');
+  const { map: found, running } = moneyAmong(figures, lines, (row) => bDate(row[days.date ?? -1], order) ?? '');
+  const chosen = columnsChosen['amount'] ?? -1;
+  const money: StatementColumnMap = chosen < 0 ? found : { amount: chosen, balance: found.balance };
   const { amount, debit, credit, balance } = money;
   const cells = lines.map((row) => row[amount ?? -1]);
   const hasSigns = cells.some((cell) => (writtenAmount(cell) ?? 0) < 0);

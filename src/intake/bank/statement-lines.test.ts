@@ -99,7 +99,7 @@ Closing balance,40000.00`,
 const rowsOf = (sheets: readonly FileSheet[]): Rows => statementSheets(sheets)[0]?.rows ?? [];
 
 function readTable(rows: Rows, answers: StatementAnswers = { columns: {} }): StatementLines {
-  const { hdr, map } = bDetect(rows);
+  const { hdr, map } = bDetect(rows, answers);
   return bBuild({ rows, hdr, map: withColumns(map, answers.columns) }, answers);
 }
 
@@ -141,6 +141,12 @@ test.each<[string, answers: StatementAnswers | undefined, table: string, amounts
     'narratives alone',
     { columns: {}, paid: { '2026-03-01 40 Outgoing transfer to Gulf Steel': true, '2026-03-01 500 Alnoor Trading Est': false } },
     'Date,Description,Amount\n{day},Outgoing transfer to Gulf Steel,40\n{day},Alnoor Trading Est,500',
+    [-40, 500],
+  ],
+  [
+    'kinds beside an amount that the user has chosen',
+    { columns: { amount: 3 }, paid: { 'Card payment': true, 'Top-up': false } },
+    'Date,Merchant,Transaction type,Foo,Bar\n{day},A,Card payment,40,2\n{day},B,Top-up,500,',
     [-40, 500],
   ],
   [
