@@ -35,7 +35,7 @@ export const sideOf = (amount: string): boolean | undefined =>
  * or a shop.
  */
 const SPENT =
-  /purchase|fee|charge|commission|withdraw|outgoing|outward|\b(?:out|sent|issued|made|spent|vat|tax|atm|wps|bill)\b|payout|payroll|salar|expense|instal|\S payment\b|شراء|مشتريات|مدفوعات|رسوم|رسم|عمول|سحب|صادر|سداد |دفع |فاتوره|فواتير|رواتب|راتب|ضريب|ارسال|قسط|اقساط/;
+  /purchase|direct debit|debit transfer|cash advance|fee|charge|commission|withdraw|outgoing|outward|\b(?:out|sent|issued|made|spent|vat|tax|atm|wps|bill)\b|payout|payroll|salar|expense|instal|\S payment\b|شراء|مشتريات|مدفوعات|رسوم|رسم|عمول|سحب|مسحوب|صادر|سداد |دفع |فاتوره|فواتير|رواتب|راتب|ضريب|ارسال|قسط|اقساط/;
 const RECEIVED =
   /refund|revers|return|cashback|incoming|inward|\bin\b|receiv|deposit|top up|settlement|استرداد|استرجاع|مسترد|مرتجع|عكس|وارد|استلام|ايداع|شحن|تسويه/;
 const MOVED = /transfer|payment|remittance|\bcheque\b|interest|\bsale|تحويل|حواله|شيك|دفع|سداد|مبيعات/;
