@@ -30,14 +30,16 @@ const isVatFor = (amounts: Amounts, vat: AmountColumn): boolean => isVatIn(amoun
 /** How many columns may lie between an amount and the total. All ways to combine them are tried. */
 const MOST_STEPS = 12;
 
-/** What a total has more than an amount that follows from it, or less. */
+/** What is added to an amount (1) or taken off it (-1) to get the total. */
 type Signs = Partial<Record<Kind, 1 | -1>>;
+/** From a subtotal or a payout. */
 const PARTS: Signs = { tax: 1, commission: 1, fee: 1, rounding: 1, discount: -1 };
+/** From what was paid, too: what is still owed is added, and tips are taken off. */
 const PAYMENTS: Signs = { ...PARTS, rest: 1, extra: -1, rounding: -1 };
 
 /**
- * Whether an amount follows from the total: less the same VAT, delivery and fees, before the same discounts, or at the exchange rate of
- * the file.
+ * Whether an amount follows from the total: in nearly all orders, they differ by the same columns, by VAT or by the exchange rate of the
+ * file. In "Subtotal 110.00, Shipping 25.00, VAT 20.25, Total 155.25", the subtotal does, by shipping and VAT.
  */
 function follows(part: AmountColumn, total: AmountColumn, columns: Columns, known: Signs): boolean {
   // An app may pay for discounts itself.
@@ -65,22 +67,46 @@ function follows(part: AmountColumn, total: AmountColumn, columns: Columns, know
   return isRepeated || isNet || isReached([], steps);
 }
 
-/** The total of the orders: of the columns that could be it, the one from which all others follow. */
+/** A column that may be the total or a part of it. */
+interface Candidate extends AmountColumn {
+  hasVat: boolean;
+  isProven: boolean;
+}
+
+/**
+ * The sales before VAT, where no column has them with VAT alone: in "Rent 100, VAT 15, Deposit 500, Total 615", the rent. With its VAT,
+ * it explains all that could be the total.
+ */
+function netAmong(candidates: readonly Candidate[], vats: Columns, columns: Columns): Candidate | undefined {
+  const explainsAll = (net: Candidate, vat: AmountColumn): boolean => {
+    const total = { ...net, amounts: net.amounts.map((amount, order) => amount + (vat.amounts[order] ?? 0)) };
+    const couldBeIt = candidates.filter(({ kind, amounts }) => kind === 'total' || isMore(amounts, total.amounts));
+    return isVatOn(net.amounts, vat) && couldBeIt.every((other) => follows(other, total, columns, { ...PAYMENTS, deposit: -1 }));
+  };
+  return candidates.find((net) => vats.some((vat) => explainsAll(net, vat)));
+}
+
+/**
+ * The total of the orders: of the columns that could be it, the one from which all others follow. In "Sub Total 601.45, VAT 30.07,
+ * Net 631.52, Old Balance 832.00, Grand Total 1463.52", that is "Net".
+ */
 function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
-  const amounts = columns
+  const parts = columns
     .filter((column) => !vats.includes(column) && column.amounts.some(Boolean))
-    .filter(({ kind }) => !kind || ['commission', 'fee', 'inner', 'payout', 'part', 'total', 'price'].includes(kind))
-    .map((column) => ({ ...column, hasVat: vats.some((vat) => isVatIn(column.amounts, vat)) }));
+    .filter(({ kind }) => !kind || ['commission', 'fee', 'inner', 'payout', 'part', 'total', 'price'].includes(kind));
   const hasParts = (column: AmountColumn, signs: Signs): boolean =>
-    amounts.some((part) => !areSame(part.amounts, column.amounts) && follows(part, column, columns, signs));
-  const facts = amounts.map((column) => ({ ...column, isProven: column.hasVat || hasParts(column, PARTS) }));
-  const possible = facts.filter(({ kind, isProven }) => kind === 'total' || isProven);
+    parts.some((part) => !areSame(part.amounts, column.amounts) && follows(part, column, columns, signs));
+  const candidates = parts.map((column): Candidate => {
+    const hasVat = vats.some((vat) => isVatIn(column.amounts, vat));
+    return { ...column, hasVat, isProven: hasVat || hasParts(column, PARTS) };
+  });
+  const possible = candidates.filter(({ kind, isProven }) => kind === 'total' || isProven);
   const isNet = ({ at, kind, amounts }: AmountColumn): boolean =>
     kind === 'part' && (at === named['net'] || vats.some((vat) => isVatFor(amounts, vat)));
-  if (!possible.length) return amounts.find(isNet) ?? columns.find(({ at }) => at === named['total']);
+  if (!possible.length) return candidates.find(isNet) ?? columns.find(({ at }) => at === named['total']);
 
   const certain = possible.filter((total) =>
-    facts.every((other) => {
+    candidates.every((other) => {
       const isLarger = isMore(other.amounts, total.amounts);
       // A smaller amount without the VAT of the total is a part of it, or of what was paid.
       const couldBeIt = other.kind === 'total' && (isLarger || !total.hasVat);
@@ -95,14 +121,7 @@ function totalAmong(columns: Columns, vats: Columns, named: ColumnMap): Found {
   const best = certain.filter((total) => certain.every((other) => other === total || follows(other, total, columns, PAYMENTS)));
   const found = best.find(({ at }) => at === named['total']) ?? best[0];
   if (found?.isProven) return found;
-
-  // Beside tips and deposits, there may only be the total before VAT.
-  const explainsAll = (net: AmountColumn, vat: AmountColumn): boolean => {
-    const total = { ...net, amounts: net.amounts.map((amount, order) => amount + (vat.amounts[order] ?? 0)) };
-    const couldBeIt = facts.filter(({ kind, amounts }) => kind === 'total' || isMore(amounts, total.amounts));
-    return isVatOn(net.amounts, vat) && couldBeIt.every((other) => follows(other, total, columns, { ...PAYMENTS, deposit: -1 }));
-  };
-  const net = facts.find((net) => vats.some((vat) => explainsAll(net, vat)));
+  const net = netAmong(candidates, vats, columns);
   if (net) return net;
   // What has tips or earlier balances in it isn't the total.
   return found && !hasParts(found, { ...PARTS, extra: 1 }) ? found : 'unclear';
