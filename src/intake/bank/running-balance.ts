@@ -137,6 +137,7 @@ export function signByBalance<Line extends SignedLine>(lines: readonly Line[], o
   });
   return open.filter((line) => {
     const [sign, other] = signs.get(line.mark) ?? [];
+    // That others without a mark went out doesn't mean that this one did.
     if (!sign || other || (!line.mark && sign * line.amt < 0)) return true;
     line.amt = sign * Math.abs(line.amt);
     return false;

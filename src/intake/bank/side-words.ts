@@ -1,7 +1,10 @@
 import { wordsOf } from '../../output/import/file/import-columns.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 
-/** What words in a statement say of the side of an amount. */
+/**
+ * What words in a statement say of the side of an amount. `isPaidOut` knows those that decide it, such as "Dr". The user is asked about
+ * others, such as "POS Purchase", for which `seemsPaid` proposes the answer. `countsDebt` tells cards on which purchases are positive.
+ */
 
 /** Words beside amounts that were paid out, and that came in, whatever the account. */
 const OUT =
@@ -85,7 +88,7 @@ export function saysThanks(text: string): boolean {
   return THANKS.test(words) && !REVERSED.test(words);
 }
 
-/** Whether a text there may name what came in. */
+/** Whether a text on such a statement may name what came in. */
 export const mayBeReceived = (text: string): boolean => [PAYMENT, REVERSED].some((words) => words.test(wordsOf(text)));
 
 /**

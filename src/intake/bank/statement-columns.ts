@@ -442,8 +442,9 @@ const hasSides = ({ filled }: Column): boolean => filled.every((cell) => isPaidO
 type EarlierSides = Pick<StatementAnswers, 'paid' | 'signed'>;
 
 /**
- * The column that says of each amount whether it was paid: by known words, by those of which the user has said it before, by what they do
- * to the balance, or by kinds of transactions, of which the user then says it. Such kinds are also a text of the line.
+ * The column that says of each amount whether it was paid: by known words such as "Dr", by those of which the user has said it before, by
+ * what they do to the balance, or by kinds of transactions such as "POS Purchase", of which the user then says it. Such kinds are also a
+ * text of the line.
  */
 function sideColumn(
   lines: Rows,
@@ -455,8 +456,10 @@ function sideColumn(
   const columns = texts
     .filter((column) => column.filled.length && !isCalled(column.title, MEANS))
     .sort((a, b) => Number(a.is === 'desc') - Number(b.is === 'desc') || length(a) - length(b));
-  const short = columns.filter(({ different, filled }) => different < 5 && filled.every((cell) => textIn(cell).length < 15));
-  const others = short.filter((column) => (!column.is || column.is === 'side') && !areCurrencies(column));
+  // A few short words that return, whatever they mean.
+  const marks = columns
+    .filter(({ different, filled }) => different < 5 && filled.every((cell) => textIn(cell).length < 15))
+    .filter((column) => (!column.is || column.is === 'side') && !areCurrencies(column));
   const isTelling = ({ at }: Column): boolean => {
     const told = [...(signs ?? [])].map(([row, sign]) => ({ word: textIn(row[at]), sign }));
     const numbers = [told.map(({ word }) => word), told.map(({ sign }) => sign), told.map(({ word, sign }) => word + sign)];
@@ -473,19 +476,19 @@ function sideColumn(
     (length(column) < longest || areMostly(column, (text) => text.split(' ').length < 3)) &&
     column.filled.some((cell) => seemsPaid(textIn(cell))) &&
     areMostly(column, isKind);
-  const isEither = ({ different, filled }: Column): boolean =>
+  const hasTwoWords = ({ different, filled }: Column): boolean =>
     different === 2 && filled.length === lines.length && filled.every((cell) => /^\p{L}+$/u.test(textIn(cell)));
-  const isSide = (column: Column): boolean => others.includes(column) && (column.is === 'side' || isEither(column));
+  const isSide = (column: Column): boolean => marks.includes(column) && (column.is === 'side' || hasTwoWords(column));
   // Beside signs, "Credit" may be the kind of a card.
   const known = columns.find((column) => hasSides(column) && (!signed || column.is === 'side'));
   if (known || signed) return known && { at: known.at, isText: false };
   const found =
     columns.find(({ filled }) => filled.some(isAnswered)) ??
-    others.find(isTelling) ??
-    others.find(({ is }) => is === 'side') ??
+    marks.find(isTelling) ??
+    marks.find(({ is }) => is === 'side') ??
     columns.find(({ title }) => isCalled(title, KINDS)) ??
     columns.find((column) => !column.is && isOfKinds(column)) ??
-    others.find(isEither) ??
+    marks.find(hasTwoWords) ??
     columns.find(isOfKinds);
   return found && { at: found.at, isText: !isSide(found) };
 }

@@ -140,9 +140,9 @@ const questionOf = ({ date, amt, desc }: StatementLineDraft): string => `${date}
 export const isOfLine = (question: string): boolean => /^\d{4}-\d\d-\d\d \d/.test(question);
 
 /**
- * By what the user says whether an amount without a sign went out: by the word beside it, or by the line itself where the balance shows
- * that others like it went either way, or where only a narrative says that money went out. Narratives that return are such words, too.
- * Nothing for other lines.
+ * What the user is asked about each amount without a sign of which nothing else tells whether it went out: the word beside it, such as
+ * "POS Purchase". It is the line itself, "2026-03-01 100 Alnoor Trading Est", where the balance shows that others like it went either
+ * way, or where only a narrative says that money went out. Narratives that return are asked about like words.
  */
 function questionsOf(lines: readonly MarkedLine[], open: readonly MarkedLine[], isSigned: boolean): Map<MarkedLine, string> {
   const left = new Set(open);
@@ -172,6 +172,22 @@ function answersTo(questions: readonly string[], lines: readonly MarkedLine[], {
   return Object.fromEntries(questions.map((word) => [word, paid[word] ?? earlier(word)]));
 }
 
+/** Gives amounts that the balance leaves `open` the signs that the user has said. Tells what is asked about, with the answers so far. */
+function signByAnswers(
+  lines: readonly MarkedLine[],
+  open: readonly MarkedLine[],
+  isSigned: boolean,
+  answers: StatementSigns,
+): Pick<StatementLines['unclear'], 'words' | 'lines'> {
+  const questions = questionsOf(lines, open, isSigned || !!answers.signed);
+  if (!questions.size) return {};
+  const words = answersTo([...questions.values()], lines, answers);
+  for (const [line, word] of questions) if (words[word] !== undefined) line.amt = Math.abs(line.amt) * (words[word] ? -1 : 1);
+  // A single line says more than its word.
+  const asked = [...questions].flatMap(([line, word]) => (isOfLine(word) || questions.size === 1 ? [[word, line] as const] : []));
+  return { words, lines: Object.fromEntries(asked) };
+}
+
 /**
  * Puts lines in order and gives their amounts the signs by which they change the balance, or that the user has said. `stated` are the
  * figures of other rows, one of which may be the opening balance. Where nothing else tells the side of the first line, one of those that
@@ -189,10 +205,12 @@ function signLines(
   const areSpent =
     (isDebt || answers.owed) && lines.every(({ word, desc }) => word === desc && (saysThanks(desc) || !mayBeReceived(desc)));
   if (areSpent) for (const line of lines) line.word = '';
+  // Neither a missing sign nor "Transfer" tells the side.
   if (!isSigned) for (const line of lines) if (!line.isSure && (!line.word || isEither(line.word))) line.mark = '';
   const hasBalance = lines.some(({ bal }) => typeof bal === 'number');
-  const isOwed = isDebt && isSigned ? countsDebt(lines, true) : (answers.owed && !hasBalance) || undefined;
-  signByColumn(lines, isDebt, isOwed);
+  const isTurned = isDebt && isSigned ? countsDebt(lines, true) : (answers.owed && !hasBalance) || undefined;
+  signByColumn(lines, isDebt, isTurned);
+
   const sorted = oldestFirst(lines, answers.owed ?? isDebt);
   const found = openingOf(sorted, stated);
   const agreement = agreementOf(sorted, found, ({ isSure, word }) => isSure || isSigned || (isDebt && !word));
@@ -202,22 +220,14 @@ function signLines(
   const isPositive = sorted.some(({ bal }) => bal) && sorted.every(({ bal }) => (bal ?? 0) >= 0);
   const owed = answers.owed ?? (isDebt && (agreement ? agreement < 0 : isPositive));
   if (owed) for (const line of sorted) if (line.bal) line.bal = -line.bal;
+
   const [first] = sorted;
   const isUnsure = !!first && !first.isSure && (!isSigned || owed);
   const earlier = isUnsure ? openingOf(sorted, balancesBefore(first)) : undefined;
   const open = signByBalance(sorted, opening === undefined ? earlier : owed ? -opening : opening);
   const isAsked = !isDebt && (answers.owed !== undefined || agreement < 0 || !!countsDebt(sorted));
-
-  const questions = questionsOf(sorted, open, isSigned || !!answers.signed);
-  const words = answersTo([...questions.values()], sorted, answers);
-  for (const [line, word] of questions) if (words[word] !== undefined) line.amt = Math.abs(line.amt) * (words[word] ? -1 : 1);
-  // A single line says more than its word.
-  const asked = [...questions].flatMap(([line, word]) => (isOfLine(word) || questions.size === 1 ? [[word, line] as const] : []));
-  return {
-    sorted,
-    owed: owed && hasBalance,
-    unclear: { ...(questions.size && { words, lines: Object.fromEntries(asked) }), ...(isAsked && { debt: true }) },
-  };
+  const asked = signByAnswers(sorted, open, isSigned, answers);
+  return { sorted, owed: owed && hasBalance, unclear: { ...asked, ...(isAsked && { debt: true }) } };
 }
 
 /** How many balances are the one before with the amounts of a whole day. `stated` are figures that may be the opening balance. */

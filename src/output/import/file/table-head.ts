@@ -90,6 +90,7 @@ export function missing(
   return cols.filter((column) => {
     const { key, required, aside } = column;
     const isOther = !aside && SIDES.includes(key) && SIDES.some(isThere);
+    // Which VAT is that of the orders is asked, though a file can do without.
     const isAsked = !!sought.amounts && unclear.includes(column) && !lacking.includes(key);
     const isNeeded = required || isOther || isAsked || (oneOf.includes(key) && !oneOf.some(isThere));
     return !isThere(key) && (isNeeded || (open.includes(key) && mayBe(column)));
