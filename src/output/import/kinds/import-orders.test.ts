@@ -298,6 +298,11 @@ test.each([
   expect([answered.map[key], answered.miss]).toEqual([at, []]);
 });
 
+test('nobody is asked about the VAT of fees that an app has kept before it paid out the rest', () => {
+  const { map, miss } = file('Order,Date,Total,Total fees,VAT,Payout\n1,2026-06-01,115,20,3,92\n2,2026-06-01,230,40,6,184');
+  expect([map['total'], map['tax'], miss]).toEqual([2, undefined, []]);
+});
+
 test('a column of unknown statuses is asked for, whatever its title', () => {
   const rows = ['At the gate', 'Gone', 'At the gate', 'Gone'].map((status, at) => `${at},2026-06-01,5,${status}`).join('\n');
   const asked = (title: string): string[] => file(`Order,Date,Total,${title}\n${rows}`).miss.map(({ key }) => key);

@@ -153,6 +153,7 @@ function vatAmong(columns: Columns, vats: Columns, total: AmountColumn, named: C
   const charged = [...[...fees, ...unknown].map(({ amounts }) => amounts), together];
   const others = vats.filter((vat) => !charged.some((amounts) => isVatFor(amounts, vat)));
   if (others.length || !vats.length) return others.length > 1 ? others.find(({ at }) => at === named['tax']) : others[0];
+  // An app that pays out the rest has kept its fees with their VAT.
   const isPaidOut = columns.some((column) => column.kind === 'payout' && follows(column, total, columns, PARTS));
   return isPaidOut || fees.some(({ kind }) => kind === 'commission') ? undefined : 'unclear';
 }
