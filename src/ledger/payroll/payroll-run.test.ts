@@ -31,3 +31,13 @@ test('a posted run is owed until it is paid, and the next month waits for its ru
   postVoucher({ kind: 'pay', date: '2026-07-31', method: '1102', amount: salaries - 150, counterAcc: '2104' });
   expect(payrollOwed(run)).toEqual({ salaries: 50, insurance, tax: 0 });
 });
+
+test.each<[string, runs: string[], proposed: string]>([
+  ['the month before, which was left out', ['2026-05'], '2026-06'],
+  ['this month, when the one before is done', ['2026-05', '2026-06'], '2026-07'],
+  ['this month in a new company', [], '2026-07'],
+  ['the month before, though this one is done', ['2026-05', '2026-07'], '2026-06'],
+])('the payroll to prepare next is %s', (_, runs, proposed) => {
+  for (const month of runs) preparePayroll(month);
+  expect(nextPayrollMonth()).toBe(proposed);
+});

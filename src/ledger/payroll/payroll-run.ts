@@ -14,10 +14,12 @@ import { netPay, payrollTotals } from './payroll.ts';
 
 /** Changes to a payroll run before it is posted, and payments of it afterwards. */
 
-/** The next month to run: the current one, or the first later one without a run. */
+/** The next month to run: the one before when it was left out, else the current one or the first later one without a run. */
 export function nextPayrollMonth(): string {
   const taken = new Set(S.payrolls.filter((run) => run.status !== 'cancelled').map((run) => run.period));
   let month = ymOf(todayISO());
+  const before = ymAdd(month, -1);
+  if (!taken.has(before) && taken.has(ymAdd(before, -1))) return before;
   for (let n = 0; n < 24 && taken.has(month); n++) month = ymAdd(month, 1);
   return month;
 }
