@@ -48,6 +48,7 @@ export function costCentres(): void {
   }
   for (const { lines } of S.entries)
     for (const line of lines) if (!line.proj && !line.cc && acc(line.acc)?.type === 'expense') keep(line).cc = HEAD_OFFICE;
+  for (const { lines } of S.payrolls) for (const line of lines) if (line.dept !== 'project') keep(line).cc = HEAD_OFFICE;
 }
 
 type Task = readonly [ar: string, en: string, start: string, end: string, weight: number, done: number, milestone?: true];
