@@ -24,7 +24,8 @@ export interface MonthlyPay extends PayAdjustments {
   info: { worked: number; att?: AttendanceSummary; unpaid?: number; sick?: number };
 }
 
-const DEDUCTIONS = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
+const LIMITED = ['absDed', 'lateDed', 'lvDed', 'pen'] as const;
+const DEDUCTIONS = ['proDed', ...LIMITED] as const;
 
 const itemsBy = groupedBy(({ emp }: PayItem) => [emp]);
 const loansBy = groupedBy(({ emp }: Loan) => [emp]);
@@ -75,10 +76,10 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
     pay.add = totalOf('earn');
   }
 
-  // Deductions never take more than the month's pay.
-  const cut = money(DEDUCTIONS.reduce((total, name) => total + pay[name], 0));
-  const room = money(gross + pay.ot + pay.add);
-  if (cut > room) for (const name of DEDUCTIONS) pay[name] = money((pay[name] * room) / cut);
+  // Deductions never take more than the month's pay. Days that aren't paid here stay as they are: `daysPaid` counts the others.
+  const cut = money(LIMITED.reduce((total, name) => total + pay[name], 0));
+  const room = money(gross + pay.ot + pay.add - pay.proDed);
+  if (cut > room) for (const name of LIMITED) pay[name] = money((pay[name] * room) / cut);
   const { basic, housing, transport, other } = employee;
   const earned = [basic, housing, transport, other, pay.ot, pay.add].reduce<number>((total, part) => total + number(part), 0);
   const excess = money(DEDUCTIONS.reduce((total, name) => total + pay[name], 0) - earned);

@@ -8,10 +8,12 @@ import { payrollOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { saveDay } from '../attendance/attendance.ts';
 import { wageFile } from '../compliance/wage-file.ts';
 import { postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
 import { recordLeave } from '../leave/leaves.ts';
 import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
+import { addPayItem } from './pay-items.ts';
 import { gapsText, undeductedText } from './payroll-gaps.ts';
 import { install as installPayroll, recalcPayroll } from './payroll-link.ts';
 import { daysOverpaid } from './salary-days.rules.ts';
@@ -116,6 +118,33 @@ describe('salary days are paid once', () => {
     expect(refusal(() => settle({ salDays: 6 }))).toMatch('Salary days of that month that are still unpaid: 5');
     expect(settle({ salDays: 5 }).salAmt).toBe(1000);
     expect(['2026-05-31', '2026-06-05', '2026-06-20'].map((date) => daysOverpaid(S, person(), date))).toEqual([15, 10, 0]);
+  });
+
+  const penalty = (amount: number) => addPayItem({ emp: 'e1', period: '2026-06', kind: 'ded', type: 'penalty', amount });
+  const absent = (days: readonly string[]) => {
+    for (const day of days) saveDay('e1', `2026-06-${day}`, { st: 'A', in: '', out: '', ot: 0, note: '' });
+  };
+  // The 5th and 6th, the 12th and 13th are rest days.
+  test.each<[string, () => unknown, overpaid: number]>([
+    ['nothing', () => undefined, 20],
+    ['absence since the last day', () => absent(['14', '15', '16', '17', '18']), 15],
+    ['absence before and after it', () => absent(['08', '09', '14', '15']), 18],
+    ['unpaid leave over it', () => recordLeave({ emp: 'e1', type: 'unpaid', from: '2026-06-09', to: '2026-06-30', note: '' }), 0],
+    ['a part as penalty', () => penalty(3000), 20],
+    ['all as penalty', () => penalty(9000), 0],
+  ])('after a payroll that deducted %s, the days after the 10th are owed', (_, deduct, overpaid) => {
+    deduct();
+    pay();
+    expect(daysOverpaid(S, person(), '2026-06-10')).toBe(overpaid);
+    expect(refusal(() => settle({ salDays: 1 }))).toMatch('Salary days of that month that are still unpaid: 0');
+  });
+
+  test('a penalty above the pay leaves the days of a settlement to it', () => {
+    penalty(9000);
+    person().end = '2026-06-20';
+    settle({ salDays: 15 });
+    expect(pay().lines[0]).toMatchObject({ proDed: 5000, pen: 1000, gross: 0 });
+    expect(checkBooks(S)).toEqual([]);
   });
 
   test('a settlement pays no days before the employment began', () => {

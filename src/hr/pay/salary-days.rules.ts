@@ -2,10 +2,12 @@ import { addSum, joined, parted } from '../../ledger/books.ts';
 import { daysBetween, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { byId } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import type { CompanyData, Employee, PayLine } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import '../collections.rules.ts';
+import { attSum } from '../attendance/attendance.rules.ts';
+import { leavesWithoutPay } from '../leave/leave.rules.ts';
 import type { FinalSettlement } from '../records.rules.ts';
 
 /** The salary days of a month. Payrolls and final settlements share them, so that no day is paid twice. */
@@ -44,10 +46,16 @@ export function settledDays({ date, salDays }: Pick<FinalSettlement, 'date' | 's
   return months;
 }
 
-/** The salary days that a payroll line pays. */
-export function daysPaid({ basic, housing, transport, other, proDed = 0, gross }: PayLine): number {
+/** An amount of a payroll line in days of its salary. */
+function inDays({ basic, housing, transport, other }: PayLine, amount: number): number {
   const wage = basic + housing + transport + other;
-  return gross > 0 && wage > 0 ? Math.round(MONTH * (1 - proDed / wage)) : 0;
+  return wage > 0 ? (MONTH * amount) / wage : 0;
+}
+
+/** The salary days that a payroll line pays, also when absence or a penalty has taken their pay. */
+export function daysPaid(line: PayLine): number {
+  const { basic, housing, transport, other, proDed = 0 } = line;
+  return Math.round(inDays(line, basic + housing + transport + other - proDed));
 }
 
 const settlementsBy = groupedBy(({ emp }: FinalSettlement) => [emp]);
@@ -69,16 +77,24 @@ export function settledPart(d: CompanyData, line: PayLine, period: string): { da
   return { days, amount: Math.max(0, r2(proDed - outside)) };
 }
 
+/** The days of a month up to a last working day that have no pay, for absence or leave. */
+function daysUnpaid(d: CompanyData, employee: Employee, lastDay: string, period: string): number {
+  const { absent } = attSum(d, { ...employee, active: true, end: lastDay }, period);
+  return absent + sum(leavesWithoutPay(d, employee.id, `${period}-01`, lastDay), ({ days }) => days);
+}
+
 /** The salary days after a last working day that posted payrolls have paid already. */
-export const daysOverpaid = (d: CompanyData, { id, hire }: Employee, lastDay: string): number =>
-  d.payrolls
-    .filter(({ status, period }) => status === 'posted' && period >= ymOf(lastDay))
-    .flatMap(({ period, lines }) =>
-      lines
-        .filter(({ emp }) => emp === id)
-        .map((line) => Math.max(0, daysPaid(line) - payDays({ hire: hire ?? '', end: lastDay }, period))),
-    )
-    .reduce((total, days) => total + days, 0);
+export function daysOverpaid(d: CompanyData, employee: Employee, lastDay: string): number {
+  const { id, hire = '' } = employee;
+  const runs = d.payrolls.filter(({ status, period }) => status === 'posted' && period >= ymOf(lastDay));
+  return sum(runs, ({ period, lines }) => {
+    const line = lines.find(({ emp }) => emp === id);
+    if (!line || line.gross <= 0) return 0;
+    const after = daysPaid(line) - payDays({ hire, end: lastDay }, period);
+    const deducted = inDays(line, (line.absDed ?? 0) + (line.lvDed ?? 0)) - daysUnpaid(d, employee, lastDay, period);
+    return Math.max(0, after - Math.max(0, deducted));
+  });
+}
 
 addSum('salary days settled', {
   *settlements(settlement) {
