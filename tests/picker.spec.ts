@@ -44,7 +44,14 @@ test('one of thousands of items, or of a hundred customers, is found by a part o
   await openBooks(page, 'sales', {
     change(d) {
       for (let n = 1; n <= 100; n++)
-        d.contacts.push({ id: `c${n}`, kind: 'customer', code: `C-${n}`, ar: '', en: `Shop ${n}`, active: true } as Contact);
+        d.contacts.push({
+          id: `c${n}`,
+          kind: 'customer',
+          code: `C-${n}`,
+          ar: n === 7 ? 'متجر' : '',
+          en: `Shop ${n}`,
+          active: true,
+        } as Contact);
       for (let n = 1; n <= 3000; n++)
         d.items.push({
           id: `i${n}`,
@@ -71,6 +78,21 @@ test('one of thousands of items, or of a hundred customers, is found by a part o
   await page.keyboard.press('Tab');
   await expect(customer).toHaveText('C-57 · Shop 57');
   await expect(page.locator('#s_date')).toBeFocused();
+  // But not the one under the mouse, and a search that was deleted again leaves the customer.
+  const customers = page.locator('.ap').getByRole('option');
+  await customer.click();
+  await customers.filter({ hasText: 'C-58 ' }).hover();
+  await page.keyboard.press('Tab');
+  await customer.click();
+  await typeText(page, 'x');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Tab');
+  await expect(customer).toHaveText('C-57 · Shop 57');
+  // Names are found in both languages.
+  await customer.click();
+  await typeText(page, 'متجر');
+  await expect(customers).toHaveText([/C-7 /]);
+  await page.keyboard.press('Escape');
 
   const item = page.locator('#lines .pick').first();
   await item.click();

@@ -1,7 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { setHtml } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
-import { nm } from '../kernel/texts.ts';
+import { type Named, nm } from '../kernel/texts.ts';
 import { acc, accLabel, assetCat, contact, employee, item, project } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
@@ -83,9 +83,15 @@ export function offersAccounts(list: HTMLSelectElement): boolean {
   return true;
 }
 
+/** The customer, supplier, item, employee or project of an option. */
+export const namedBy = (value: string | number): Readonly<Named> | undefined => {
+  const id = String(value);
+  return contact(id) ?? item(id) ?? employee(id) ?? project(id);
+};
+
 /** Whether the list offers several customers, suppliers, items, employees or projects. */
 const offersNames = ({ options }: HTMLSelectElement): boolean =>
-  [...options].filter(({ value }) => contact(value) ?? item(value) ?? employee(value) ?? project(value)).length >= SHORTEST.names;
+  [...options].filter(({ value }) => namedBy(value)).length >= SHORTEST.names;
 
 /** Whether the list offers many entries, or several names or accounts: then they are searched in a popup. */
 export function isSearched(list: HTMLSelectElement): boolean {

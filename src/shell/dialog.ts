@@ -302,6 +302,20 @@ export const ask = (question: string, action: string, id: string, yes: string): 
   `);
 
 /**
+ * Asks a question when the button of an action is pressed, and returns whether it has. The button below the question then acts
+ * without asking again.
+ */
+export function asksFirst(button: HTMLElement, question: string, yes: string): boolean {
+  const { asked, a, v: value, id } = button.dataset;
+  if (asked !== undefined) return false;
+  askWith(html`
+    <span>${question}</span>
+    <button class="btn sm danger" data-a="${a}" data-v="${value}" data-id="${id}" data-asked>${yes}</button>
+  `);
+  return true;
+}
+
+/**
  * For buttons that act on their second click: the first one only puts the question in place of the caption. The focus
  * moves before the button, as for `askWith`.
  */

@@ -9,7 +9,7 @@ import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts'
 import { fmt } from '../../ledger/money.ts';
 import type { Bill, BillLine, StockDoc } from '../../ledger/records.ts';
 import { hasAllPieces, unreceived } from '../../ledger/stock/awaited-goods.ts';
-import { askPlace, askWith, closeButton, openModal } from '../../shell/dialog.ts';
+import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, follow, inp, type Option, put, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { act, type Field } from '../../shell/registries.ts';
@@ -170,27 +170,16 @@ function saveDraft(): Bill {
   return saveBill({ ...editedFields(), lines: lines as BillLine[], fc });
 }
 
-/**
- * Asks before a bill is approved that seems to be entered already. The given button then approves it; the question
- * stands in its place until then.
- */
+/** Asks before a bill is approved that seems to be entered already. */
 export function asksAboutDuplicate(bill: Pick<Bill, 'ct' | 'supRef'> & { id?: string }, button: HTMLElement): boolean {
-  const same = button.dataset['asked'] === undefined && sameReference(bill);
+  const same = sameReference(bill);
   if (!same) return false;
-  const { a, v: value, id } = button.dataset;
   const name = same.no || L('مسودة', 'a draft');
-  askWith(html`
-    <span>
-      ${L(
-        `رقم فاتورة المورد هذا مسجل من قبل (${ltr(name)}، ${ltr(same.date)}). هل هذه فاتورة أخرى؟`,
-        `This supplier invoice number is already entered (${name}, ${same.date}). Is this another bill?`,
-      )}
-    </span>
-    <button class="btn sm danger" data-a="${a}" data-v="${value}" data-id="${id}" data-asked>
-      ${L('نعم، اعتمدها', 'Yes, approve it')}
-    </button>
-  `);
-  return true;
+  const question = L(
+    `رقم فاتورة المورد هذا مسجل من قبل (${ltr(name)}، ${ltr(same.date)}). هل هذه فاتورة أخرى؟`,
+    `This supplier invoice number is already entered (${name}, ${same.date}). Is this another bill?`,
+  );
+  return asksFirst(button, question, L('نعم، اعتمدها', 'Yes, approve it'));
 }
 
 export function saveEdited(button: HTMLElement): void {

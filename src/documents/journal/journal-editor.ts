@@ -2,12 +2,13 @@ import { html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { cashAccounts, role } from '../../ledger/lookups.ts';
+import { acc, cashAccounts, role } from '../../ledger/lookups.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
-import { closeButton, openModal } from '../../shell/dialog.ts';
+import { isOfParty } from '../../ledger/rules/offers.ts';
+import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { blankLine } from '../lines/line-kinds.ts';
@@ -48,6 +49,7 @@ export const jeEditor = operation('jeEditor', (draft?: Readonly<Draft>): void =>
       </div>
       ${linesBox()}
       <div id="${CLOSING}">${draft && closingField(draft)}</div>
+      ${askPlace}
     `,
     foot: html`
       <button class="btn primary" data-a="jesave" data-v="post">${L('ترحيل', 'Post')}</button>
@@ -106,7 +108,22 @@ export function redrawClosing(): void {
   if (lk === 'jv') redraw(CLOSING, html`${closingField({ id, date: v('j_date'), lines: editedLines(), closes })}`);
 }
 
-export function saveEdited(andPost: boolean): void {
+/** Asks before an entry is posted that changes what customers or suppliers owe, but names none of them. */
+export function asksForParty(lines: readonly JournalLine[], button: HTMLElement): boolean {
+  const accounts = lines.map((line) => acc(line.acc));
+  const unnamed = accounts.find((account, index) => account && isOfParty(account) && !lines[index]?.ct);
+  // Opening balances get their details from the imported invoices and bills.
+  if (!unnamed || accounts.some((account) => account?.role === 'opening')) return false;
+  const question = L(
+    `سطر على حساب ${nm(unnamed)} بلا اسم، فلن يظهر في أي كشف حساب. أترحّله هكذا؟`,
+    `A line on ${nm(unnamed)} names nobody, so no statement of account will show it. Post it like this?`,
+  );
+  return asksFirst(button, question, L('نعم، رحّله', 'Yes, post it'));
+}
+
+export function saveEdited(button: HTMLElement): void {
+  const andPost = button.dataset['v'] === 'post';
+  if (andPost && asksForParty(editedLines(), button)) return;
   const { id } = DOC as EditedDocument;
   const save = (): JournalEntry => {
     const [date, memo, lines] = [v('j_date'), v('j_memo'), editedLines()];

@@ -12,7 +12,15 @@ import { againHint } from '../cancel-date.ts';
 import { SRC } from '../entry-source.ts';
 import { toOpen } from '../places.ts';
 import { answerOf, askClosedYear, markClosing } from './closing-mark.ts';
-import { enterOpening, enterTransfer, jeEditor, postEntryDraft, redrawClosing, saveEdited } from './journal-editor.ts';
+import {
+  asksForParty,
+  enterOpening,
+  enterTransfer,
+  jeEditor,
+  postEntryDraft,
+  redrawClosing,
+  saveEdited,
+} from './journal-editor.ts';
 import { journalList } from './journal-list.ts';
 import { entryView } from './journal-view.ts';
 
@@ -47,10 +55,10 @@ export function install(): void {
     jenew: () => jeEditor(),
     jeopening: enterOpening,
     jetransfer: enterTransfer,
-    jesave: (element) => saveEdited(element.dataset['v'] === 'post'),
+    jesave: saveEdited,
     jepost(element) {
       const draft = entry(idOf(element));
-      if (draft) finish(() => postEntryDraft(draft), L('تم الترحيل', 'Posted'));
+      if (draft && !asksForParty(draft.lines, element)) finish(() => postEntryDraft(draft), L('تم الترحيل', 'Posted'));
     },
     jeedit(element) {
       const draft = entry(idOf(element));

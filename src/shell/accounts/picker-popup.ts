@@ -6,7 +6,7 @@ import { todayISO } from '../../ledger/dates.ts';
 import { acc } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
-import { offeredBy, offersAccounts } from '../choices.ts';
+import { namedBy, offeredBy, offersAccounts } from '../choices.ts';
 import { type Option, opt } from '../fields.ts';
 import { ico } from '../icons.ts';
 import { isMobile } from '../preferences.ts';
@@ -46,6 +46,8 @@ interface Picker {
   end: number;
   /** Index of the row that Enter picks. */
   active: number;
+  /** Index of the row that typing or an arrow key has marked: Tab picks it. */
+  keyed: number | undefined;
 }
 
 /** Rows drawn at once. */
@@ -55,7 +57,8 @@ const MORE = 50;
 const accPath = (account: Account): string => lineage(account).slice(1).map(nm).reverse().join(' › ');
 
 function rowOf([value, name]: Option): Row {
-  const text = value === '' ? '' : searchText(name);
+  const record = namedBy(value);
+  const text = value === '' ? '' : searchText(`${name} ${record?.ar ?? ''} ${record?.en ?? ''}`);
   return { value: String(value), code: '', name, path: '', balance: 0, names: text, text };
 }
 
@@ -255,13 +258,15 @@ export function closeOrphan(): void {
   if (opened && !opened.button.isConnected) opened.close();
 }
 
-function pick({ list, shown, active }: Picker): void {
-  const row = shown[active];
-  if (!row) return;
-  // A list that is filled on use shows only the chosen entry.
-  if (list.dataset['list']) setHtml(list, opt(offeredBy(list).filter(([value]) => value === row.value)));
-  list.value = row.value;
-  list.dispatchEvent(new Event('change', { bubbles: true }));
+/** Takes the row at an index. One that is chosen already changes nothing. */
+function pick({ list, shown }: Picker, index: number | undefined): void {
+  const row = shown[index ?? -1];
+  if (row && row.value !== list.value) {
+    // A list that is filled on use shows only the chosen entry.
+    if (list.dataset['list']) setHtml(list, opt(offeredBy(list).filter(([value]) => value === row.value)));
+    list.value = row.value;
+    list.dispatchEvent(new Event('change', { bubbles: true }));
+  }
   closePicker();
 }
 
@@ -269,17 +274,19 @@ function listenToSearch(picker: Picker): void {
   const { list, search, button } = picker;
   search.addEventListener('input', () => {
     picker.active = 0;
+    picker.keyed = search.value.trim() ? 0 : undefined;
     draw(picker);
   });
   search.addEventListener('keydown', (event) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (step) activate(picker, picker.active + step);
-    else if (event.key === 'Enter') pick(picker);
+    if (step) {
+      activate(picker, picker.active + step);
+      picker.keyed = picker.active;
+    } else if (event.key === 'Enter') pick(picker, picker.active);
     else {
       if (event.key !== 'Tab') return;
-      // Takes the highlighted entry, as in a plain list. Accounts are picked by Enter only.
-      if (!offersAccounts(list) && picker.shown[picker.active]?.value !== list.value) pick(picker);
-      closePicker();
+      // Takes the marked entry, as in a plain list. Accounts are picked by Enter only.
+      pick(picker, offersAccounts(list) ? undefined : picker.keyed);
       // Continue as a Tab on the button, so that the dialog keeps the focus within.
       const { key, shiftKey } = event;
       if (button.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }))) return;
@@ -295,6 +302,8 @@ function listenToPointer(picker: Picker): void {
     if (event.target !== search) event.preventDefault();
   });
   popup.addEventListener('mousemove', (event) => {
+    // Browsers also send it when the list changes below a resting mouse.
+    if (!event.movementX && !event.movementY) return;
     const index = (event.target as Element).closest<HTMLElement>('[data-i]')?.dataset['i'];
     if (index === undefined || Number(index) === picker.active) return;
     picker.active = Number(index);
@@ -303,8 +312,7 @@ function listenToPointer(picker: Picker): void {
   popup.addEventListener('click', (event) => {
     const { i: index, v: category } = (event.target as Element).closest<HTMLElement>('[data-i], [data-v]')?.dataset ?? {};
     if (index) {
-      picker.active = Number(index);
-      pick(picker);
+      pick(picker, Number(index));
     } else if (category) {
       picker.category = category as AccountCategory | 'all';
       picker.active = 0;
@@ -360,6 +368,7 @@ export function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, t
     shown: rows,
     start: 0,
     end: 0,
+    keyed: typed ? 0 : undefined,
     active: typed ? 0 : rows.findIndex((row) => row.value === value),
   };
   setHtml(popup.querySelector('.seg') as HTMLElement, categoryButtons(picker));
