@@ -139,10 +139,28 @@ interface ReadLine {
   documents: readonly Readonly<OpenDocument['document']>[];
 }
 
-function readLine(line: Readonly<BankLine>, { documents, byNumber }: Side): ReadLine {
+/** A word for a bill, then numbers: "INV 10433 and", «فاتوره رقم». */
+const AFTER_BILL =
+  /(?:^|[^\p{L}])(?:inv|invoices?|bills?|ف|\p{L}*(?:فاتور|فواتير)\p{L}*(?: ضريبيه)?)(?:[^\p{L}]|no|nr|num|numbers?|and|رقم|ارقام|و)*$/u;
+
+/** A number that a text may have by chance, such as that of a card or a terminal. The six digits of a month are one, too. */
+const isCommon = (number: string): boolean =>
+  !/\p{L}/u.test(number) && number.replace(/\D/g, '').length < (/\D/.test(number) ? 7 : 6);
+
+const isClearNumber = (text: string, from: number, to: number): boolean =>
+  isWholeNumber(text, from, to) && (!isCommon(text.slice(from, to)) || AFTER_BILL.test(text.slice(0, from)));
+
+function readLine(line: Readonly<BankLine>, side: Side): ReadLine {
   const text = bNorm(`${line.desc} ${line.ref}`);
-  const positions = byNumber.in(text, isWholeNumber).sort((a, b) => a - b);
-  return { line, text, documents: positions.flatMap((at) => documents[at]?.document ?? []) };
+  const clear = side.byNumber.in(text, isClearNumber);
+  const others = side.byNumber.in(text, isWholeNumber).filter((at) => !clear.includes(at));
+  const parties = others.length ? partiesIn(text, side).map(({ id }) => id) : [];
+  const isMeant = (at: number): boolean => {
+    const { document, balance } = side.documents[at] as OpenDocument;
+    return balance === Math.abs(line.amt) || parties.includes(document.ct);
+  };
+  const positions = [...clear, ...others.filter(isMeant)].sort((a, b) => a - b);
+  return { line, text, documents: positions.flatMap((at) => side.documents[at]?.document ?? []) };
 }
 
 /** What the text of a line names, for comparing it with payments in the books. */

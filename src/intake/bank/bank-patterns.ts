@@ -1,24 +1,32 @@
 import { openBooks } from '../../ledger/lookups.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankSuggestion } from './bank.rules.ts';
-import { isWholeWord } from './phrases.ts';
 
 /** What common narratives of banks in the region stand for. All are money out. */
 
 interface BankPattern {
   kind: string;
-  /** Letters and digits as `bNorm` gives them. */
   words: readonly string[];
   /** The system role of the counter account. */
   role: string;
+  /** The role of the cost, for what may be booked only when it is paid. */
+  cost?: string;
   label: readonly [ar: string, en: string];
-  /** The largest amount. */
+  /** The smallest and the largest amount. */
+  least?: number;
   most?: number;
-  /** Latin words count only when they stand alone: "coffee" is no fee. */
-  alone?: true;
 }
 
-const BK_PAT: readonly BankPattern[] = (
+/** Fees for a payroll file, and the VAT of a fee, are smaller. */
+const SMALL = 100;
+
+const FEES = ['رسوم', 'عمولة', 'fee', 'fees', 'charge', 'charges', 'commission'];
+
+/** Finds words that stand alone, in texts from `bNorm`. Arabic ones may follow a preposition or the article. */
+const anyOf = (words: readonly string[]): RegExp =>
+  new RegExp(`(?:^|[^\\p{L}])و?(?:لل|[بل]?(?:ال)?)(?:${words.map(bNorm).join('|')})(?!\\p{L})`, 'u');
+
+const BK_PAT = (
   [
     {
       kind: 'expense',
@@ -27,75 +35,118 @@ const BK_PAT: readonly BankPattern[] = (
         'muqeem',
         'الجوازات',
         'jawazat',
+        'aljawazat',
         'قوى',
         'qiwa',
         'مدد',
         'mudad',
         'بلدي',
+        'بلدية',
         'balady',
         'سداد حكومي',
-        'رسوم حكوميه',
+        'رسوم حكومية',
         'اقامات',
-        'رخصه',
+        'رخصة',
       ],
       role: 'fees',
       label: ['رسوم حكومية', 'government fees'],
     },
     {
       kind: 'payroll',
-      words: ['رواتب', 'راتب', 'payroll', 'salary', 'salaries', 'wps', 'حمايه الاجور'],
+      words: ['رواتب', 'راتب', 'payroll', 'salary', 'salaries', 'wps', 'حماية الاجور'],
       role: 'sal_pay',
+      cost: 'pay_admin',
       label: ['رواتب', 'salaries'],
     },
     {
       kind: 'gosi',
-      words: ['التامينات', 'تامينات', 'gosi'],
+      words: ['تامينات', 'gosi'],
       role: 'gosi_pay',
+      cost: 'gosi_exp',
       label: ['التأمينات الاجتماعية', 'social insurance'],
     },
     {
       kind: 'vat',
-      words: ['هيئه الزكاه', 'زكاه وضريبه', 'zatca', 'vat payment', 'ضريبه القيمه'],
+      words: ['هيئة الزكاة', 'زكاة وضريبة', 'zatca', 'vat payment', 'سداد ضريبة القيمة'],
+      role: 'vat_pay',
+      label: ['ضريبة القيمة المضافة للهيئة', 'VAT paid to the authority'],
+    },
+    {
+      kind: 'vat',
+      words: ['ضريبة القيمة'],
+      least: SMALL,
       role: 'vat_pay',
       label: ['ضريبة القيمة المضافة للهيئة', 'VAT paid to the authority'],
     },
     {
       kind: 'expense',
-      words: ['كهرباء', 'الكهرباء', 'sec ', 'electricity', 'stc', 'موبايلي', 'mobily', 'زين', 'zain', 'مياه', 'water bill'],
+      words: ['كهرباء', 'sec', 'electricity', 'stc', 'موبايلي', 'mobily', 'زين', 'zain', 'مياه', 'water bill'],
       role: 'utilities',
       label: ['كهرباء ومياه واتصالات', 'electricity, water and telecom'],
     },
-    { kind: 'expense', words: ['ايجار', 'rent'], role: 'rent', label: ['إيجار', 'rent'] },
+    {
+      kind: 'expense',
+      words: ['ايجار', 'ايجارات', 'ايجارية', 'rent', 'rental'],
+      role: 'rent',
+      label: ['إيجار', 'rent'],
+    },
     {
       kind: 'bank_fee',
-      words: ['رسوم', 'عموله', 'fee', 'fees', 'charge', 'charges', 'commission', 'service charge'],
+      words: [...FEES, 'ضريبة القيمة'],
       role: 'bank_chg',
       label: ['رسوم بنكية', 'bank charges'],
       most: 1000,
-      alone: true,
     },
   ] satisfies BankPattern[]
-).map((pattern) => ({ ...pattern, words: pattern.words.map(bNorm) }));
+).map((pattern: BankPattern) => ({ ...pattern, text: anyOf(pattern.words) }));
 
-function contains(text: string, word: string, alone: boolean | undefined): boolean {
-  if (!alone || !/^[a-z]/.test(word)) return text.includes(word);
-  for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1))
-    if (isWholeWord(text, at, at + word.length)) return true;
-  return false;
+/** Names of the authority, which also collects VAT. Whatever else is called zakat is no VAT. */
+const AUTHORITY = /(?:هيئه|فاتوره) الزكاه|زكاه (?:وال?ضريبه|والدخل)|zakat\W+(?:and )?tax/g;
+const ZAKAT = anyOf(['زكاة', 'zakat']);
+
+const listed = (words: string): Set<string> => new Set(words.split(' ').map(bNorm));
+
+/** What banks charge for. */
+const SERVICES = listed(
+  'transfer trf tfr remittance swift tt eft rtgs ach sarie ipp cliq instapay account acct card cheque cheques chq check sms atm ' +
+    'pos mada knet terminal bank banking wps payroll salary credit guarantee lc lg loan overdraft statement balance withdrawal ' +
+    'cash deposit transaction purchase conversion exchange token sadad ' +
+    'حوالة حوالات تحويل تحويلات سويفت حساب بطاقة صراف شيك شيكات رسائل نقاط مدى اعتماد ضمان بنك بنكية مصرفية رواتب حماية رصيد سحب ايداع قرض',
+);
+/** Words that don't tell what a fee is for. */
+const EMPTY = listed(
+  'a c for of on and the monthly annual yearly admin maintenance processing service payment alert return returned book issuance ' +
+    'outward outgoing inward local international vat ' +
+    'من عن على مع شامل خدمة عملية سداد خصم ملف دفتر كشف خطاب اصدار تجديد ادارة ادارية صيانة شهرية سنوية صادرة واردة ضريبة قيمة مضافة',
+);
+
+/** Whether a fee is one of the bank: "school fees", «رسوم مدرسه» are not. In Arabic, what it is for comes after it. */
+function isOfBank(text: string): boolean {
+  const words = text
+    .split(/[^\p{L}\d]+/u)
+    .map((word) => word.replace(/^و?(?:لل|[بل]?ال)/, ''))
+    .filter((word) => word && !/\d/.test(word) && !EMPTY.has(word));
+  const at = words.findIndex((word) => FEES.some((fee) => bNorm(fee) === word));
+  const [before, after] = [words[at - 1], words[at + 1]];
+  const purpose = /[a-z]/.test(words[at] ?? '') ? (before ?? after) : (after ?? before);
+  return !purpose || SERVICES.has(purpose);
 }
 
 /** What a normalised narrative says about money that went out. */
 export function fromNarrative(text: string, amount: number): BankSuggestion | undefined {
-  const pattern = BK_PAT.find(
-    ({ words, most, alone }) => (!most || amount <= most) && words.some((word) => contains(text, word, alone)),
-  );
+  if (ZAKAT.test(text.replace(AUTHORITY, ''))) return undefined;
+  const found = BK_PAT.filter((each) => amount >= (each.least ?? 0) && amount <= (each.most ?? amount) && each.text.test(text));
+  const [first] = found;
+  // What the bank takes for a payroll file.
+  const fee = first?.kind === 'payroll' && amount < SMALL && found.find(({ kind }) => kind === 'bank_fee');
+  const pattern = fee || first;
   const acc = pattern && openBooks.role(pattern.role);
   if (!acc) return undefined;
   return {
     kind: pattern.kind,
     acc,
     src: 'pattern',
-    conf: pattern.kind === 'bank_fee' && amount < 500 ? 0.88 : 0.7,
+    conf: pattern.kind === 'bank_fee' && amount < 500 && isOfBank(text) ? 0.88 : 0.7,
     why: `نص البنك يدل على ${pattern.label[0]}`,
     whyEn: `The bank narrative suggests ${pattern.label[1]}`,
   };

@@ -262,6 +262,19 @@ describe('suggestions', () => {
     expect(suggested(-200, 'N-44170')).toBeNull();
   });
 
+  test.each<[reference: string, amount: number, narrative: string, isNamed: boolean]>([
+    ['1024', -120, 'POS PURCHASE 1024', false],
+    ['11/2026', -120, 'GOSI 11/2026', false],
+    ['1024', -500, 'POS PURCHASE 1024', true],
+    ['1024', -120, 'نسمة للتبريد 1024', true],
+    ['1024', -120, 'INVOICES NO. 1023 AND 1024', true],
+    ['2231', -120, 'سداد فاتورتكم رقم 2231', true],
+    ['100245', -120, 'TRF 100245', true],
+  ])('the number %s in %d, "%s" is that of a bill of 500: %s', (reference, amount, narrative, isNamed) => {
+    billOf(500, reference);
+    expect(suggested(amount, narrative)?.conf === 0.93).toBe(isNamed);
+  });
+
   test('all invoices that a text names are paid before older ones', () => {
     const [first, second, third] = [1000, 800, 600].map((amount, at) => invoice(amount, 'smile', `2026-06-0${at + 1}`));
     expect(suggested(1500, `TRF ${sale(third)?.no} ${sale(second)?.no}`)?.alloc).toEqual([
@@ -297,6 +310,20 @@ describe('suggestions', () => {
     [-20, 'رسوم حكومية', 'expense', 0.7],
     [-9000, 'WPS 07', 'payroll', 0.7],
     [20, 'TRF FEE', undefined],
+    [-25, 'WPS FEE', 'bank_fee', 0.88],
+    [-650, 'راتب وعمولة', 'payroll', 0.7],
+    [-0.75, 'ضريبة القيمة المضافة', 'bank_fee', 0.88],
+    [-88, 'هيئة الزكاة والضريبة والجمارك ضريبة القيمة المضافة', 'vat', 0.7],
+    [-9000, 'فاتورة الزكاة - ضريبة القيمة المضافة', 'vat', 0.7],
+    [-9000, 'هيئة الزكاة والضريبة والجمارك - زكاة 1446', undefined],
+    [-9000, 'TRANSFER TO CURRENT ACCOUNT', undefined],
+    [-9000, 'SHOP RENTAL', 'expense', 0.7],
+    [-400, 'زينة السيارات', undefined],
+    [-400, 'للكهرباء والمياه', 'expense', 0.7],
+    [-400, 'ELECTRICITY CHARGES', 'expense', 0.7],
+    [-400, 'TRF SCHOOL FEES', 'bank_fee', 0.7],
+    [-400, 'تحويل رسوم مدرسة', 'bank_fee', 0.7],
+    [-21, 'OUTWARD REMITTANCE CHARGES GULF TRADING', 'bank_fee', 0.88],
   ])('the narrative: %d, "%s" is %s', (amount, narrative, kind, confidence) => {
     const found = suggested(amount, narrative);
     expect([found?.kind, found?.conf]).toEqual([kind, confidence]);
