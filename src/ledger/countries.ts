@@ -329,13 +329,27 @@ function ensureIncomeTaxAccount(d: CompanyData, egypt: boolean): void {
   openAccount(2109, { parent: '21', type: 'liability', ar, en: 'Payroll income tax payable', role: 'itax_pay' }, d);
 }
 
+/** The weekend of countries whose profile has no other. */
+const FRIDAY_SATURDAY = [5, 6];
+
+/** Changes the country of a company. Its weekend follows, unless it differs from that of the former country. */
+export function moveCompany(d: CompanyData, code: string): void {
+  const company = keep(d.settings.company);
+  const weekendIn = (country: string): readonly number[] => profile(country)?.weekend ?? FRIDAY_SATURDAY;
+  const chosen = d.hrSet?.weekend?.toSorted();
+  const [former, next] = [weekendIn(company.country), weekendIn(code)];
+  company.country = code;
+  const isOwn = chosen && String(chosen) !== String(former);
+  if (!isOwn && next !== (chosen ?? FRIDAY_SATURDAY)) keep(d).hrSet = { ...d.hrSet, weekend: [...next] };
+}
+
 /** Applies a country's defaults to a company's settings. Documents stay as they are. */
 export function ctyApply(d: CompanyData, code: string, o: { currency?: boolean } = {}): void {
   const p = profile(code);
   if (!p) return;
   const settings = keep(d.settings);
   const company = keep(settings.company);
-  company.country = code;
+  moveCompany(d, code);
   if (o.currency !== false) settings.currency = p.cur;
   const standard = settings.taxes.find((tax) => tax.code === 'S');
   if (standard) keep(standard).rate = p.vat;
@@ -366,7 +380,6 @@ export function ctyApply(d: CompanyData, code: string, o: { currency?: boolean }
     annual: p.leave[0],
     annual5: p.leave[1],
     otRate: p.otRate,
-    ...(p.weekend && { weekend: [...p.weekend] }),
     eosWage: code === 'SA' ? (d.hrSet?.eosWage ?? 'full') : 'basic',
   };
 }

@@ -25,7 +25,7 @@ import {
 } from '../../ledger/stock/awaited-goods.ts';
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
 import { vatEntries } from '../../ledger/vat/vat-entries.ts';
-import { periodName, periodsDue, vatPeriodOn } from '../../ledger/vat/vat-periods.ts';
+import { filesVat, periodName, periodsDue, vatPeriodOn } from '../../ledger/vat/vat-periods.ts';
 import { cur } from '../../shell/cells.ts';
 import { requestsThrough } from '../../tenancy/approvals/period-lock.ts';
 import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
@@ -544,7 +544,7 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
 }
 
 function vatSettlement({ end }: CloseBooks): CloseFinding[] {
-  const isDue = !!ctyP().vatDue && vatPeriodOn(end).to === end;
+  const isDue = !!ctyP().vatDue && filesVat() && vatPeriodOn(end).to === end;
   const hasSold =
     S.sales.some(({ status, date, opening }) => status === 'issued' && date <= end && !opening) ||
     vatEntries().some(({ entry, out }) => out > 0 && entry.date <= end && !entry.opening);

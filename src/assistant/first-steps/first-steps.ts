@@ -1,6 +1,7 @@
 import { CO_ID, CURU, S, TEN } from '../../kernel/state.ts';
 import { role } from '../../ledger/lookups.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
+import { filesVat } from '../../ledger/vat/vat-periods.ts';
 import { can, canRoute } from '../../tenancy/rights.ts';
 
 /** The first steps of a new company, each tested on its books. */
@@ -30,7 +31,7 @@ function hasOpening(): boolean {
 }
 
 const STEPS: readonly [key: StepKey, route: string, isDone: () => boolean][] = [
-  ['co', 'setup', () => !!S.settings.company.vat && !!S.settings.company.cr],
+  ['co', 'setup', () => (!!S.settings.company.vat || !filesVat()) && !!S.settings.company.cr],
   ['ob', 'import', hasOpening],
   ['ct', 'customers', () => S.contacts.some(({ kind }) => kind === 'customer')],
   ['inv', 'sales', () => S.sales.some(({ status, opening }) => status === 'issued' && !opening)],

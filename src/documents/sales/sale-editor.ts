@@ -9,10 +9,11 @@ import { addDays, todayISO } from '../../ledger/dates.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, item, project, sale, stockDoc } from '../../ledger/lookups.ts';
-import type { Item, Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
+import type { DocCurrency, Item, Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
 import { uninvoicedLines } from '../../ledger/stock/returned-goods.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { tax } from '../../ledger/taxes.ts';
+import { cur } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, follow, inp, type Option, opt, put, sel, v } from '../../shell/fields.ts';
 import { choices, OPT, recordSel, withStored } from '../../shell/options.ts';
@@ -103,6 +104,13 @@ const oldInvoiceNote = (): string =>
     'The invoice is from your earlier program: enter what was returned or taken off, with its price and VAT. If its balance is wrong, import its file again instead.',
   );
 
+/** The prices of a credit note are in the company's currency, also when its invoice was in another one. */
+const ownCurrencyNote = ({ cur: foreign, rate }: DocCurrency): string =>
+  L(
+    `الأسعار بعملة ${ltr(cur())} لا ${ltr(foreign)}. في الفاتورة ${ltr(`1 ${foreign} = ${rate} ${cur()}`)}.`,
+    `Prices are in ${cur()}, not in ${foreign}. On the invoice, 1 ${foreign} = ${rate} ${cur()}.`,
+  );
+
 /** Whether a new invoice will charge VAT without the company's VAT number. */
 const lacksVatNumber = ({ id, kind }: Partial<Sale>): boolean =>
   !id && !isNote(kind) && !S.settings.company.vat && !!ctyP().vat && tax('S').rate > 0;
@@ -145,6 +153,7 @@ function editorBody(record: Partial<Sale>): Html {
       ${fld(L('مرجع العميل / أمر الشراء', 'Customer ref / PO'), inp('s_ref', record.ref, { ltr: true }))}
       ${EDITOR_FIELDS('sale', record)}
     </div>
+    ${note && sale(record.orig)?.fc && html`<p class="note">${ownCurrencyNote(sale(record.orig)?.fc as DocCurrency)}</p>`}
     ${linesBox()}
     ${fld(L('ملاحظات تُطبع على المستند', 'Notes printed on the document'), area('s_notes', record.notes))}
   `;

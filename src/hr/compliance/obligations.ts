@@ -22,7 +22,7 @@ import { halfUnit, r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { ComplianceSettings, PayrollRun } from '../../ledger/records.ts';
-import { isVatPaid, monthsIn, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
+import { filesVat, isVatPaid, monthsIn, vatPeriods, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { isDate } from '../basics.rules.ts';
 import { documentName, hrAlerts } from '../module-kit.ts';
 import { own } from '../tables.rules.ts';
@@ -69,7 +69,7 @@ const monthsAround = (month: string, before: number, after: number): string[] =>
 
 function vatReturns(today: string): Candidate[] {
   const { vat, vatDue } = ctyP();
-  if (!(vat > 0) || !vatDue) return [];
+  if (!(vat > 0) || !vatDue || !filesVat()) return [];
   const month = ymOf(today);
   return vatPeriods(`${ymAdd(month, -3)}-01`, `${ymAdd(month, 4)}-01`).map((period) => {
     const { to } = period;

@@ -8,6 +8,7 @@ import { acc, byId, entry, openBooks, voucher } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { mayPayVat } from '../posting/entry-marks.ts';
 import type { JournalEntry, VatCycleChange, VatSettlement } from '../records.ts';
+import { tax } from '../taxes.ts';
 import { periodFinder, settlementsInForce, type VatPeriod, vatReturn } from './vat.ts';
 import { calendarPeriod, vatCycles } from './vat-cycles.ts';
 import { hasMoney, type VatEntry, vatEntries } from './vat-entries.ts';
@@ -58,6 +59,12 @@ export const filedPeriods = (d: Readonly<CompanyData>): VatPeriod[] => [
   ...listOf<VatSettlement>(d, 'vatReturns').filter(({ status }) => status === 'posted'),
   ...listOf<VatPeriod & { kind: string }>(d, 'bkFilings').filter(({ kind }) => kind === 'vat'),
 ];
+
+/**
+ * Whether the company returns VAT. One that isn't registered has a standard rate of 0%, but so may one that only sells at 0%: its VAT
+ * number or an earlier return tells, as a missed return costs a fine.
+ */
+export const filesVat = (): boolean => tax('S').rate > 0 || !!S.settings.company.vat || filedPeriods(S).length > 0;
 
 /** Returns a function that finds the period of a day. Filed periods keep their dates; the others end where these begin. */
 function ownPeriods(d: Readonly<CompanyData>): (day: string) => VatPeriod {

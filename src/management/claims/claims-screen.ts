@@ -9,6 +9,7 @@ import { balMap, signed } from '../../ledger/balances/balances.ts';
 import { todayISO, ymOf } from '../../ledger/dates.ts';
 import { accLabel, employee } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
+import { filesVat } from '../../ledger/vat/vat-periods.ts';
 import { D, docNo, fact, kpis, M } from '../../shell/cells.ts';
 import { lazySel } from '../../shell/choices.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
@@ -101,7 +102,9 @@ function claimsView(): ViewResult {
           { h: L('الموظف', 'Employee'), f: employeeCell },
           { h: L('التاريخ', 'Date'), f: (claim) => D(claim.date) },
           { h: L('البنود', 'Lines'), n: true, minor: 1, f: (claim) => claim.lines.length },
-          { h: L('الضريبة', 'VAT'), n: true, minor: 2, f: (claim) => M(claimTot(claim).vat) },
+          ...(hasVat(claims)
+            ? [{ h: L('الضريبة', 'VAT'), n: true, minor: 2 as const, f: (claim: ExpenseClaim) => M(claimTot(claim).vat) }]
+            : []),
           { h: L('الإجمالي', 'Total'), n: true, f: (claim) => html`<b>${M(claimTot(claim).total)}</b>` },
           { h: L('الحالة', 'Status'), f: claimState },
         ],
@@ -114,14 +117,27 @@ function claimsView(): ViewResult {
 
 /* The editor of an open claim */
 
-function claimFields(): RowField<ExpenseClaimLine>[] {
+/** Whether claims have a column for VAT: they lack it in companies that aren't registered. */
+const hasVat = (claims: readonly Readonly<ExpenseClaim>[]): boolean => filesVat() || claims.some((claim) => claimTot(claim).vat);
+
+function claimFields(known: Readonly<ExpenseClaim> | undefined): RowField<ExpenseClaimLine>[] {
   const money = (value: number | undefined, ph = ''): Html => inp('', value || '', { type: 'number', min: 0, ph });
   return [
     { key: 'date', h: L('التاريخ', 'Date'), w: '150px', control: ({ date }) => inp('', date, { type: 'date' }) },
     { key: 'desc', h: L('البيان', 'Description'), control: ({ desc }) => inp('', desc) },
     { key: 'acc', h: L('الحساب', 'Account'), w: '18%', control: ({ acc }) => lazySel({}, 'expenseAccounts', acc, '—') },
     { key: 'amt', h: L('المبلغ قبل الضريبة', 'Net amount'), n: true, w: '13%', control: ({ amt }) => money(amt) },
-    { key: 'vat', h: L('الضريبة', 'VAT'), n: true, w: '9%', control: ({ vat }) => money(vat, '0') },
+    ...(hasVat(known ? [known] : [])
+      ? [
+          {
+            key: 'vat' as const,
+            h: L('الضريبة', 'VAT'),
+            n: true,
+            w: '9%',
+            control: ({ vat }: Partial<ExpenseClaimLine>) => money(vat, '0'),
+          },
+        ]
+      : []),
     { key: 'proj', h: L('المشروع', 'Project'), w: '14%', control: ({ proj }) => lazySel({}, 'projects', proj, '—') },
     ...(ccOn()
       ? [
@@ -138,7 +154,7 @@ function claimFields(): RowField<ExpenseClaimLine>[] {
 
 const clmRead = (): ExpenseClaimLine[] =>
   filledRows<ExpenseClaimLine>('clmt', ['acc', 'amt'])
-    .map((row) => ({ ...row, amt: r2(figure(row.amt)), vat: r2(figure(row.vat)) }))
+    .map((row) => ({ ...row, amt: r2(figure(row.amt)), vat: r2(figure(row.vat ?? '')) }))
     .filter(({ amt }) => amt > 0);
 
 const typedClaim = (): ClaimInput => ({
@@ -180,7 +196,7 @@ function claimEditor(known?: Readonly<ExpenseClaim>): void {
         ${fld(L('التاريخ', 'Date'), inp('clm_date', known?.date ?? todayISO(), { type: 'date' }), '', true)}
         ${fld(L('طريقة التسوية', 'Settlement'), sel('clm_via', ways, known?.via))}
       </div>
-      ${rowTable('clmt', claimFields(), known?.lines ?? [blank, blank], blank, L('بند', 'Line'))}
+      ${rowTable('clmt', claimFields(known), known?.lines ?? [blank, blank], blank, L('بند', 'Line'))}
       ${fld(L('ملاحظة', 'Note'), area('clm_note', known?.note))}
       <p class="hint">
         ${L(
@@ -213,7 +229,7 @@ function claimCard(decided: Readonly<ExpenseClaim>): void {
           { h: L('البيان', 'Description'), f: (line) => line.desc },
           { h: L('الحساب', 'Account'), f: (line) => accLabel(line.acc) },
           { h: L('المبلغ', 'Amount'), n: true, f: (line) => M(line.amt) },
-          { h: L('الضريبة', 'VAT'), n: true, f: (line) => M(line.vat) },
+          ...(hasVat([decided]) ? [{ h: L('الضريبة', 'VAT'), n: true, f: (line: ExpenseClaimLine) => M(line.vat) }] : []),
         ],
         decided.lines,
       )}

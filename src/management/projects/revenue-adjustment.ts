@@ -21,9 +21,9 @@ export function metricsOn(date: string, stored: Readonly<Project>): ProjectMetri
 /** Whether the amounts follow progress that was entered by hand. As long as there is none, they follow the costs. */
 export const isByHand = ({ physSrc, phys }: ProjectMetrics): boolean => physSrc !== 'cost' && !!phys;
 
-/** Whether the difference is worth an entry. Without a budget, the progress isn't known. */
-export const needsAdjustment = ({ p, CV, BAC, adj }: ProjectMetrics): boolean =>
-  CV !== 0 && BAC !== 0 && p.kind !== 'internal' && Math.abs(adj) >= Math.max(1, 0.005 * CV);
+/** Whether the difference is worth an entry. Without a budget, the progress isn't known. A finished project earns all of its contract. */
+export const needsAdjustment = ({ p, CV, BAC, POC, adj }: ProjectMetrics): boolean =>
+  CV !== 0 && BAC !== 0 && p.kind !== 'internal' && Math.abs(adj) >= Math.max(1, POC < 1 ? 0.005 * CV : 0);
 
 /** More is earned than recorded: a contract asset. Otherwise a contract liability. */
 export const isAsset = ({ adj }: ProjectMetrics): boolean => adj >= 0;

@@ -20,7 +20,7 @@ import {
   unreceivedText,
 } from '../../ledger/stock/awaited-goods.ts';
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
-import { monthsIn, openPeriods, periodName, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
+import { filesVat, monthsIn, openPeriods, periodName, vatReturnDue } from '../../ledger/vat/vat-periods.ts';
 import { cur } from '../../shell/cells.ts';
 import { ratioAlerts, type Severity } from '../ratios/ratio-alerts.ts';
 import { ratioPlain } from '../ratios/ratios.ts';
@@ -318,7 +318,7 @@ function billsDue(asOf: string): Alerts {
 /** The first complete period with VAT to settle or to pay, in countries with a filing deadline. */
 function vatOpen(asOf: string): Alerts {
   const { vatDue } = ctyP();
-  const period = vatDue && openPeriods(asOf).find(({ owed, isSettled }) => owed > 0 || !isSettled);
+  const period = vatDue && openPeriods(asOf).find(({ owed, isSettled }) => owed > 0 || (!isSettled && filesVat()));
   if (!period) return undefined;
   const due = vatReturnDue(period.to);
   return {

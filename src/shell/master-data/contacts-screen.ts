@@ -108,11 +108,7 @@ const kindOfContact = (kind: Kind, one: readonly [string, string], prefix: strin
   masterKind<Contact>(kind, {
     coll: 'contacts',
     one,
-    newCode: () =>
-      nextCode(
-        S.contacts.filter((party) => party.kind === kind),
-        prefix,
-      ),
+    newCode: () => nextCode(S.contacts, prefix),
     extra: { kind },
     defaults: () => ({ active: true, terms: S.settings.paymentTerms }),
     inUse: contactInUse,

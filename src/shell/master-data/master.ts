@@ -268,7 +268,8 @@ export function saveMaster(name: string, id: string, entered: Record<string, unk
     if ((entered[k] ?? '') === '') fail(`الحقل مطلوب: ${ar}`, `Required field: ${en}`);
   const form = entered as unknown as Entered<MasterRecord>;
   if (!form.code) fail('الرمز مطلوب', 'Code is required');
-  if (list.some((record) => record !== stored && record.code === form.code))
+  // Imported records may have the same code. They keep it.
+  if (form.code !== stored?.code && list.some(({ code }) => code === form.code))
     fail('الرمز مستخدم من قبل', 'This code is already used');
   kind.validate(form, id);
   // Refuse before this line.

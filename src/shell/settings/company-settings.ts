@@ -2,7 +2,7 @@ import { keep } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
-import { CC, ctyP, vatCheck, vatNumber } from '../../ledger/countries.ts';
+import { CC, ctyP, moveCompany, vatCheck, vatNumber } from '../../ledger/countries.ts';
 import { CENTURY_DAYS, isYearlyDay, todayISO } from '../../ledger/dates.ts';
 import type { CompanyIdentity } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
@@ -65,6 +65,7 @@ export function changeCompany(changes: Partial<CompanyIdentity>): void {
   }
   if (!next.ar && !next.en) fail('اسم الشركة مطلوب', 'Company name is required');
 
+  if (changes.country && changes.country !== CC()) moveCompany(S, changes.country);
   Object.assign(keep(S.settings.company), next);
 }
 
@@ -203,15 +204,18 @@ const saveTaxes = (): void =>
     }
   });
 
-/** Sets the standard rate, the country and, while nothing is posted, the currency; nothing else of the country profile. */
-const quickDefaults = (country: 'AE' | 'SA', ref: string, done: string): void =>
+/** Sets the standard rate, the country with its weekend and, while nothing is posted, the currency; nothing else of the profile. */
+function quickDefaults(element: HTMLElement, country: 'AE' | 'SA', ref: string, done: string): void {
+  const { vat, cur, ar, en } = ctyP(country);
+  if (country !== CC() && !confirmed(element, L(`تغيير دولة الشركة إلى ${ar}؟`, `Change the company's country to ${en}?`)))
+    return;
   changeSettings(ref, done, () => {
-    const { vat, cur } = ctyP(country);
     const standard = S.settings.taxes.find((tax) => tax.code === 'S');
     if (standard) keep(standard).rate = vat;
-    keep(S.settings.company).country = country;
+    moveCompany(S, country);
     if (!hasPosted()) keep(S.settings).currency = cur;
   });
+}
 
 // Payroll and social insurance
 
@@ -349,6 +353,12 @@ const saveNumbers = (): void =>
   changeSettings('numbering', SAVED(), () => {
     const prefixes = keep(S.settings.prefixes);
     for (const key of Object.keys(prefixes)) if (document.getElementById(`n_${key}`)) prefixes[key] = v(`n_${key}`);
+    // Both stand on the statements of customers.
+    if (prefixes['inv'] === prefixes['cn'])
+      fail(
+        'الفواتير والإشعارات الدائنة تحتاج بادئتين مختلفتين، وإلا تكررت أرقامها',
+        'Invoices and credit notes need different prefixes, or their numbers repeat',
+      );
   });
 
 export function install(): void {
@@ -359,8 +369,8 @@ export function install(): void {
     setlock: lock,
     setunlock: unlock,
     settaxes: saveTaxes,
-    setuae: () => quickDefaults('AE', 'UAE defaults', L('تم تطبيق إعدادات الإمارات', 'UAE defaults applied')),
-    setksa: () => quickDefaults('SA', 'KSA defaults', L('تم تطبيق إعدادات السعودية', 'Saudi defaults applied')),
+    setuae: (element) => quickDefaults(element, 'AE', 'UAE defaults', L('تم تطبيق إعدادات الإمارات', 'UAE defaults applied')),
+    setksa: (element) => quickDefaults(element, 'SA', 'KSA defaults', L('تم تطبيق إعدادات السعودية', 'Saudi defaults applied')),
     setgosi: saveInsurance,
     setnums: saveNumbers,
   });
