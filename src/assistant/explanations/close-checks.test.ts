@@ -5,7 +5,7 @@ import { addAsset } from '../../ledger/assets/assets.ts';
 import { runDepreciation } from '../../ledger/assets/depreciation.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { editVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { postEntry, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
@@ -126,6 +126,8 @@ const deliver = (invoiced: string): string => {
   moveGoods('grn', '2026-06-10');
   return moveGoods('dn', '2026-06-11', { invoiced });
 };
+const paySalaries = (counterAcc: string) =>
+  ({ kind: 'pay', date: '2026-06-27', method: '1102', amount: 60, counterAcc }) as const;
 const advance = (kind: 'rcpt' | 'pay', date: string) =>
   postVoucher({ kind, ct: kind === 'pay' ? 'sup' : 'cust', date, method: '1102', amount: 60 });
 
@@ -160,6 +162,13 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
     },
     postPayroll,
   ],
+  [
+    'paid-sal_pay',
+    'payments',
+    () => postVoucher(paySalaries('2104')),
+    ({ id }: { id: string }) => editVoucher(id, paySalaries('5201')),
+  ],
+  ['paid-sal_pay', 'payments', () => postVoucher(paySalaries('2104')), () => post('2026-06-30', '5201', '2104', 60)],
   ['grn', 'grn', () => moveGoods('grn', '2026-06-10'), (grn: string) => approveBill(bill('2026-07-01', 6, '', '5202', grn))],
   ['undelivered', 'sales', sellPipe, (invoice: string) => deliver(invoice)],
   [

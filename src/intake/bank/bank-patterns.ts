@@ -1,4 +1,7 @@
-import { openBooks } from '../../ledger/lookups.ts';
+import { S } from '../../kernel/state.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { acc, openBooks } from '../../ledger/lookups.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankSuggestion } from './bank.rules.ts';
 
@@ -9,7 +12,7 @@ interface BankPattern {
   words: readonly string[];
   /** The system role of the counter account. */
   role: string;
-  /** The role of the cost, for what may be booked only when it is paid. */
+  /** The role of its cost, where nothing is owed on the first. */
   cost?: string;
   label: readonly [ar: string, en: string];
   /** The smallest and the largest amount. */
@@ -132,6 +135,18 @@ function isOfBank(text: string): boolean {
   return !purpose || SERVICES.has(purpose);
 }
 
+/**
+ * Whether a payment settles what the books owe. Where payroll is done elsewhere, salaries may enter the books only when they
+ * are paid.
+ */
+function isOwed(account: string, amount: number): boolean {
+  const isAccrual = ({ status, lines }: Readonly<JournalEntry>): boolean =>
+    status === 'posted' &&
+    lines.some((line) => line.acc === account && line.cr > 0) &&
+    lines.some((line) => line.dr > 0 && acc(line.acc)?.type === 'expense');
+  return S.employees.length > 0 || S.entries.some(isAccrual) || bal(account) >= amount;
+}
+
 /** What a normalised narrative says about money that went out. */
 export function fromNarrative(text: string, amount: number): BankSuggestion | undefined {
   if (ZAKAT.test(text.replace(AUTHORITY, ''))) return undefined;
@@ -140,11 +155,12 @@ export function fromNarrative(text: string, amount: number): BankSuggestion | un
   // What the bank takes for a payroll file.
   const fee = first?.kind === 'payroll' && amount < SMALL && found.find(({ kind }) => kind === 'bank_fee');
   const pattern = fee || first;
-  const acc = pattern && openBooks.role(pattern.role);
-  if (!acc) return undefined;
+  const owed = pattern && openBooks.role(pattern.role);
+  if (!owed) return undefined;
+  const cost = pattern.cost && !isOwed(owed, amount) && openBooks.role(pattern.cost);
   return {
     kind: pattern.kind,
-    acc,
+    acc: cost || owed,
     src: 'pattern',
     conf: pattern.kind === 'bank_fee' && amount < 500 && isOfBank(text) ? 0.88 : 0.7,
     why: `نص البنك يدل على ${pattern.label[0]}`,

@@ -329,6 +329,23 @@ describe('suggestions', () => {
     expect([found?.kind, found?.conf]).toEqual([kind, confidence]);
   });
 
+  test('salaries and social insurance are a cost when they are paid, unless the books owe them', () => {
+    const accounts = () => [suggested(-9000, 'WPS 07')?.acc, suggested(-900, 'GOSI 07/26')?.acc];
+    // A payment says nothing about what is owed.
+    post('2026-05-31', '2104', BANK, 9000);
+    expect(accounts()).toEqual(['5201', '5208']);
+    // What an earlier program owed.
+    post('2026-06-01', '3102', '2104', 18_000);
+    expect(accounts()).toEqual(['2104', '5208']);
+    post('2026-06-02', '2104', BANK, 9000);
+    expect(accounts()).toEqual(['5201', '5208']);
+    // An accountant who books them every month, before or after they are paid.
+    post('2026-06-30', '5201', '2104', 1);
+    expect(accounts()).toEqual(['2104', '5208']);
+    S.employees.push({ id: 'e', code: 'E', ar: '', en: 'E', basic: 100 });
+    expect(accounts()).toEqual(['2104', '2106']);
+  });
+
   test('a saved rule: the longest keyword, in its direction, also when figures stand between its words', () => {
     const [line] = imported([{ amt: -10, desc: 'x' }]) as [BankLine];
     saveRule(line, 'stc', { kind: 'expense', acc: '5206' });

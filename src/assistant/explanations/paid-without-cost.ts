@@ -1,0 +1,42 @@
+import { S } from '../../kernel/state.ts';
+import { L, ltr } from '../../kernel/texts.ts';
+import { balMap, signed } from '../../ledger/balances/balances.ts';
+import { accLabel, openBooks } from '../../ledger/lookups.ts';
+import { fmt, halfUnit } from '../../ledger/money.ts';
+import { counterLinesOf } from '../../ledger/posting/dues.ts';
+import { cur } from '../../shell/cells.ts';
+import type { CloseFinding } from './close-finding.ts';
+
+const PAID = [
+  ['sal_pay', 'pay_admin', 'رواتب دُفعت ولم تدخل في التكاليف: ', 'Salaries that were paid but are no cost: '],
+  ['gosi_pay', 'gosi_exp', 'تأمينات اجتماعية دُفعت ولم تدخل في التكاليف: ', 'Social insurance that was paid but is no cost: '],
+] as const;
+
+/** What was paid as owed although nobody has booked it: without employees here, payroll is done elsewhere. */
+export function paidWithoutCost({ end }: { end: string }): CloseFinding[] {
+  if (S.employees.length) return [];
+  const balances = balMap({ to: end });
+  return PAID.flatMap(([owed, cost, ar, en]): CloseFinding[] => {
+    const account = openBooks.role(owed) ?? '';
+    const paid = -signed(account, balances.get(account));
+    const payments = S.vouchers.filter(
+      (voucher) =>
+        voucher.status === 'posted' && voucher.date <= end && counterLinesOf(voucher).some(({ acc }) => acc === account),
+    );
+    if (paid <= halfUnit() || !payments.length) return [];
+    const numbers = payments.slice(-5).map(({ no }) => ltr(no));
+    const [from, to] = [accLabel(account), accLabel(openBooks.role(cost) ?? '')];
+    return [
+      {
+        id: `paid-${owed}`,
+        sev: 'bad',
+        t: `${L(ar, en)}${fmt(paid)} ${cur()}`,
+        d: L(
+          `افتح سندات الصرف وعدّل حسابها من ${from} إلى ${to}: ${numbers.join('، ')}`,
+          `Open the payments and change their account from ${from} to ${to}: ${numbers.join(', ')}`,
+        ),
+        go: 'payments',
+      },
+    ];
+  });
+}
