@@ -62,13 +62,9 @@ const linesTable = (lines: readonly GridLine[]): Html => html`
   </div>
 `;
 
-export function vLinesHTML(): Html {
-  const { kind, lines } = DOC as EditedDocument;
-  const hint = L(
-    'سند واحد بأكثر من حساب، كل بند بحسابه وبيانه ومشروعه',
-    'One voucher across several accounts, each line with its own note and project',
-  );
-  const vat = isReceipt(kind)
+/** What a voucher on revenue or costs leaves out, in countries with VAT. */
+export function vatHint(kind: EditedDocument['kind']): Html | false {
+  const text = isReceipt(kind)
     ? L(
         'السند لا يسجل ضريبة مخرجات. سجّل مبيعات اليوم بفاتورة مبيعات أو من نقاط البيع، لتدخل ضريبتها في الإقرار.',
         'A receipt records no output VAT. Enter the day’s takings as a sales invoice or at the point of sale, so that the return has their VAT.',
@@ -77,6 +73,15 @@ export function vLinesHTML(): Html {
         'السند لا يسجل ضريبة مدخلات. إذا كان معك فاتورة ضريبية فسجّلها فاتورة مورد ثم سددها، لتسترد ضريبتها.',
         'A payment records no input VAT. If you have a tax invoice, enter it as a supplier bill and pay that: this is how its VAT is claimed.',
       );
+  return ctyP().vat > 0 && html`<p class="hint">${text}</p>`;
+}
+
+export function vLinesHTML(): Html {
+  const { kind, lines } = DOC as EditedDocument;
+  const hint = L(
+    'سند واحد بأكثر من حساب، كل بند بحسابه وبيانه ومشروعه',
+    'One voucher across several accounts, each line with its own note and project',
+  );
   return html`
     <section class="panel">
       <header class="ph">
@@ -91,7 +96,7 @@ export function vLinesHTML(): Html {
           <dd class="sum" id="vtot">${M(linesAmount())}</dd>
         </dl>
       </div>
-      ${ctyP().vat > 0 && html`<p class="hint">${vat}</p>`}
+      ${vatHint(kind)}
       ${
         !lines[0]?.acc &&
         cashAccounts().length > 1 &&

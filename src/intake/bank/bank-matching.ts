@@ -2,6 +2,7 @@ import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
+import { isFx, worthOf } from '../../ledger/documents/exchange.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
@@ -269,6 +270,9 @@ function fromNameOrAmount(text: string, amount: number, side: Side): BankSuggest
   };
 }
 
+/** What cards and banks add at most for changing money, beside the saved rate. */
+const MARKUP = 0.03;
+
 /** Applies the amount of a line to the open documents of its party: the preferred one first, then the oldest. */
 export function bWithDocs(
   suggestion: BankSuggestion,
@@ -279,7 +283,12 @@ export function bWithDocs(
   if (!ct || !['customer_receipt', 'supplier_payment'].includes(kind)) return suggestion;
   const isPreferred = ({ document }: OpenDocument): boolean => document.id === prefer;
   const ordered = [...open.filter(isPreferred), ...open.filter((document) => !isPreferred(document))];
-  return { ...suggestion, alloc: [...applyInOrder(ordered, Math.abs(amt), date)].map(([doc, amt]) => ({ doc, amt })) };
+  const money = Math.abs(amt);
+  const alloc = [...applyInOrder(ordered, money, date)].map(([doc, amt]) => ({ doc, amt }));
+  const [first, ...others] = alloc;
+  const paid = others.length ? undefined : open.find(({ document }) => document.id === first?.doc);
+  const worth = paid && isFx(paid.document) && first?.amt === paid.balance ? worthOf(paid.balance, paid.document, date) : 0;
+  return { ...suggestion, alloc, ...(money > worth && money <= worth * (1 + MARKUP) && { inFull: true }) };
 }
 
 function bSuggest(

@@ -23,7 +23,7 @@ interface BankPattern {
 /** Fees for a payroll file, and the VAT of a fee, are smaller. */
 const SMALL = 100;
 
-const FEES = ['رسوم', 'عمولة', 'fee', 'fees', 'charge', 'charges', 'commission'];
+const FEES = ['رسوم', 'عمولة', 'fee', 'fees', 'charge', 'charges', 'commission'].map(bNorm);
 
 /** Finds words that stand alone, in texts from `bNorm`. Arabic ones may follow a preposition or the article. */
 const anyOf = (words: readonly string[]): RegExp =>
@@ -129,7 +129,7 @@ function isOfBank(text: string): boolean {
     .split(/[^\p{L}\d]+/u)
     .map((word) => word.replace(/^و?(?:لل|[بل]?ال)/, ''))
     .filter((word) => word && !/\d/.test(word) && !EMPTY.has(word));
-  const at = words.findIndex((word) => FEES.some((fee) => bNorm(fee) === word));
+  const at = words.findIndex((word) => FEES.includes(word));
   const [before, after] = [words[at - 1], words[at + 1]];
   const purpose = /[a-z]/.test(words[at] ?? '') ? (before ?? after) : (after ?? before);
   return !purpose || SERVICES.has(purpose);

@@ -16,6 +16,7 @@ import { seg } from '../../shell/tables/filters.ts';
 import { fitTables } from '../../shell/tables/fitting.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { withFigures } from '../figures-in-text.ts';
+import { accountHints } from './account-hints.ts';
 import type { BankLine } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { signedAmount } from './bank-cells.ts';
@@ -110,11 +111,12 @@ const accountFields = (line: Readonly<BankLine>, { acc }: BankRouteDraft): Html 
       'be_acc',
       OPT.accs(({ code }) => code !== line.acc),
       acc,
-      { ph: '—' },
+      { ph: '—', on: 'beacc' },
     ),
     '',
     true,
   )}
+  <div class="dx" id="be_hints">${accountHints(line, acc)}</div>
   <p class="hint">
     ${L('تحويل لحساب بنكي أو صندوق آخر: اختر ذلك الحساب.', 'A transfer to another bank or cash box: choose that account.')}
   </p>
@@ -255,6 +257,7 @@ export function install(): void {
       draft.alloc = Object.fromEntries(applyInOrder(documentsFor(line, draft.ct), Math.abs(line.amt), line.date));
       bEditRender();
     },
+    beacc: (field) => redraw('be_hints', accountHints(openLine(), field.value)),
     bealloc(field, id) {
       if (!UI.bked) return;
       UI.bked.alloc[id] = figure(field.value);

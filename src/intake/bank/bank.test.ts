@@ -15,6 +15,7 @@ import { as, ledgerOf, newUser, openCompany, post, refusal } from '../../ledger/
 import { bCSV } from '../../output/workbooks/table-file.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import { accountHints } from './account-hints.ts';
 import type { BankLine, BankSuggestion, StatementLineDraft } from './bank.rules.ts';
 import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './bank-import.ts';
 import { bKw } from './bank-keywords.ts';
@@ -450,6 +451,27 @@ describe('posting', () => {
     expect(checkBooks(S)).toEqual([]);
   });
 
+  test.each<[paid: number, settles: string, adjusted: number | undefined]>([
+    // The markup of a card.
+    [3843.75, '3750', -93.75],
+    [3862.5, '3750', -112.5],
+    [3870, '3750', undefined],
+    // The next bill, too.
+    [4650, '3750 900', undefined],
+    [2000, '2000', undefined],
+  ])('%d for a bill of 1000 dollars settles %s, with an exchange difference of %s', (paid, settles, adjusted) => {
+    S.settings.fx = { at: '', list: [{ code: 'USD', ar: '', en: '', rate: 3.75, on: true }] };
+    const lines = [{ desc: 'x', qty: 1, price: 3750, tax: 'Z', acc: '5202' }];
+    const fc = { cur: 'USD', rate: 3.75, lines: [] };
+    approveBill(saveBill({ ct: 'nasma', supRef: 'N-4421', date: '2026-06-01', lines, fc }).id);
+    billOf(900, 'N-4422');
+    const [line] = imported([{ amt: -paid, desc: 'CARD N-4421' }]);
+    bPost(line as BankLine);
+    const [voucher] = S.vouchers;
+    expect([voucher?.alloc?.map(({ amt }) => amt).join(' '), voucher?.fxAdj || undefined]).toEqual([settles, adjusted]);
+    expect(checkBooks(S)).toEqual([]);
+  });
+
   test('an entry is matched once for each account that it moves', () => {
     const transfer = post('2026-07-01', BANK, CASH, 50).id;
     const [first, second] = imported([{ amt: 50 }, { amt: 50 }]);
@@ -559,6 +581,23 @@ describe('posting', () => {
     bPost(second);
     expect(usesOfRules()).toEqual(new Map([[S.bankRules[0]?.id, 1]]));
   });
+});
+
+test.each<[amount: number, account: string, warning: string | undefined]>([
+  [700, '4101', 'Customers owe 400.00'],
+  [700, '2201', undefined],
+  [-700, '4101', 'A refund to a customer'],
+  [-700, '2108', 'If this is an instalment of a loan'],
+  [-700, '2104', undefined],
+  [-700, '5202', undefined],
+])('%d on account %s: "%s"', (amount, account, warning) => {
+  invoice(400);
+  // What another customer has paid in advance doesn't hide it.
+  postVoucher({ kind: 'rcpt', date: '2026-06-01', method: BANK, amount: 400, ct: 'cust' });
+  const [line] = imported([{ amt: amount }]) as [BankLine];
+  const shown = String(accountHints(line, account));
+  expect(shown.includes('class="warn"')).toBe(!!warning);
+  expect(shown).toContain(warning ?? '');
 });
 
 test('the routing of a user', () => {
