@@ -1,20 +1,21 @@
 import { z } from 'zod';
 import type { AssetAudit, AssetScan } from '../../src/warehouse/assets/asset-audits.rules.ts';
 import type { Bin } from '../../src/warehouse/bins.rules.ts';
-import type { CountScan, StockCount } from '../../src/warehouse/counts/counts.rules.ts';
+import type { CountRow, CountScan, StockCount } from '../../src/warehouse/counts/counts.rules.ts';
 import type { Handover, ScanVerification } from '../../src/warehouse/handover/handover.rules.ts';
 import type { Pallet } from '../../src/warehouse/pallets.rules.ts';
 import { amount, blank, code, flag, formOf, id, maybe, moment, text } from './form.ts';
 
 export const storageBin = formOf<Bin>()({ id, wh: text, code, note: maybe.text, active: maybe.flag });
 
-const countRow = z.object({
+const countRow = formOf<CountRow>()({
   item: text,
   bin: text,
   lot: text,
   exp: blank.lastDay,
   book: amount,
   cnt: amount,
+  moved: maybe.amount,
   miss: z.array(text),
   extra: z.array(text),
   diff: amount,

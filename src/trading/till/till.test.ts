@@ -13,6 +13,8 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { undelivered } from '../../ledger/stock/awaited-goods.ts';
 import { itemQty, itemValue, postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
+import { cntRows } from '../../warehouse/counts/count-rows.ts';
+import { addScan, createCount, finishCount } from '../../warehouse/counts/counts.ts';
 import { install } from '../../warehouse/tracking/tracking.ts';
 import { savePriceList } from '../prices/price-lists.ts';
 import { type CartLine, paymentOf, readyAmounts, soldLines } from './till.rules.ts';
@@ -82,6 +84,15 @@ describe('a sale', () => {
       expect(refusal(() => sell({ cart: [line('PIPE', 5)] }))).toBe('Not enough stock: Pipe (available 4, expired 5)');
     }
     expect(stockDoc(sell({ cart: [line('PIPE', 4)] }).dn)?.lines).toMatchObject([{ lot: 'NEW', qty: 4 }]);
+  });
+
+  test('after an item was counted leaves the stock once, and what is missing is still missing', () => {
+    const count = createCount({ wh: 'WH-01', cat: '', note: '', blind: true, zero: false, byBin: false });
+    addScan(count.id, { item: 'PIPE', qty: 9 });
+    finishCount(count.id);
+    setClock(() => Date.parse(`${TODAY}T13:00:00Z`));
+    sell({ cart: [line('PIPE', 2)] });
+    expect(cntRows(count)).toMatchObject([{ cnt: 9, moved: -2, book: 8, diff: -1 }]);
   });
 
   test('of more than is in stock delivers what there is, and the invoice awaits the rest', () => {

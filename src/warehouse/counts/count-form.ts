@@ -5,7 +5,7 @@ import { sum } from '../../ledger/money.ts';
 import { bl, boxes, FORMS, type Form, latin, linesTable, pfBox, pfDate, typed } from '../../output/forms/form.ts';
 import { CANCELLED, code, found, note, numbered, TOTAL } from '../../output/forms/form-parts.ts';
 import { cur, M, Q } from '../../shell/cells.ts';
-import { cntRows, cntScans } from './count-rows.ts';
+import { cntRows, cntScans, countedNow } from './count-rows.ts';
 import type { CountRow, StockCount } from './counts.rules.ts';
 import { cntOf } from './counts.ts';
 
@@ -53,7 +53,7 @@ function countForm(id: string): Form {
           code(itemById(row.item)?.code),
           itemCell(row),
           Q(row.book),
-          Q(row.cnt),
+          Q(countedNow(row)),
           Q(row.diff),
           M(row.val),
         ]),

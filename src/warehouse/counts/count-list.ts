@@ -103,8 +103,8 @@ function newDialog(): void {
       </div>
       <p class="hint">
         ${L(
-          'يُفضّل إيقاف الاستلام والتسليم في المستودع أثناء الجرد. الفروقات تُحسب عند المراجعة مقابل الرصيد في تلك اللحظة.',
-          'Pause receipts and deliveries in the warehouse while counting. Differences are measured against the book balance at review time.',
+          'البيع في نقطة البيع يستمر أثناء الجرد، ويُحسب ما بيع بعد مسح الصنف. يُفضّل إيقاف الاستلام والتسليم، وإدخال سنداتهما المتأخرة قبل الجرد.',
+          'The till can go on selling: what it sells after an item was scanned is taken into account. Pause receipts and deliveries, and enter late ones before you count.',
         )}
       </p>
     `,

@@ -1,9 +1,9 @@
 import { S } from '../../kernel/state.ts';
-import { joined } from '../../ledger/books.ts';
-import { item as itemById, stockDoc } from '../../ledger/lookups.ts';
-import { r2, r4, SAME_QTY, sum } from '../../ledger/money.ts';
+import { joined, parted } from '../../ledger/books.ts';
+import { item as itemById, sale, stockDoc } from '../../ledger/lookups.ts';
+import { r2, r4, SAME_QTY, sum, sumQty } from '../../ledger/money.ts';
 import { countedValue } from '../../ledger/posting/stock-entry.ts';
-import type { Item, StockDocLine } from '../../ledger/records.ts';
+import type { Item, StockDocLine, StockMove } from '../../ledger/records.ts';
 import { averageOf } from '../../ledger/stock/issue-value.ts';
 import { outValue, stockMap } from '../../ledger/stock/stock.ts';
 import { byCode, type SerialLocation, type SlotBalance, serialsAt, slotMap, textOrder } from '../tracking/slots.ts';
@@ -19,6 +19,9 @@ export const inScope = ({ cat }: Readonly<StockCount>, item: Readonly<Item>): bo
 
 export const isOff = ({ diff, miss, extra }: CountRow): boolean => Math.abs(diff) > SAME_QTY || miss.length + extra.length > 0;
 
+/** What is there of the counted goods now. */
+export const countedNow = ({ cnt, moved = 0 }: CountRow): number => r4(cnt + moved);
+
 /** Also units that were found in another bin make a row differ. */
 export const isDifferent = (row: CountRow): boolean => isOff(row) || row.book !== row.cnt;
 
@@ -32,23 +35,57 @@ function grouped<T extends { item: string }>(records: readonly T[]): Map<string,
   return groups;
 }
 
+/** Goods that have moved since a count began. */
+interface Movement extends Pick<StockMove, 'item' | 'qty' | 'bin' | 'lot' | 'sns'> {
+  at: string;
+  /** Sold at the till: that is entered at once, while other documents may be entered later. */
+  sold: boolean;
+}
+
+/** What has moved in the warehouse since a count began. Adjustments of counts correct the books and move nothing. */
+function movementsSince({ wh, at: begun }: Readonly<StockCount>): Map<string, Movement[]> {
+  const documents = new Map<string, Pick<Movement, 'at' | 'sold'>>();
+  for (const { id, status, countId, created, invoiced } of S.stockDocs) {
+    const invoice = sale(invoiced);
+    const at = (invoice?.pos && invoice.issuedAt) || created;
+    if (status === 'posted' && !countId && at > begun) documents.set(id, { at, sold: !!invoice?.pos });
+  }
+  const moves = documents.size ? S.moves.filter((move) => move.wh === wh && documents.has(move.doc)) : [];
+  return grouped(moves.map((move) => ({ ...move, ...(documents.get(move.doc) as Pick<Movement, 'at' | 'sold'>) })));
+}
+
+/**
+ * What has moved since the goods of a row were scanned. Documents may have been entered late, for goods that had moved before: they
+ * only count as far as they explain the difference.
+ */
+function movedSince({ cnt, book }: CountRow, movements: readonly Movement[]): number {
+  const others = movements.filter(({ sold }) => !sold);
+  const [left, came] = [-1, 1].map((sign) => sumQty(others.filter(({ qty }) => qty * sign > 0))) as [number, number];
+  const sold = Math.max(-cnt, sumQty(movements.filter(({ sold }) => sold)));
+  const diff = cnt + sold - book;
+  return r4(sold + (diff > 0 ? Math.max(-diff, left) : Math.min(-diff, came)));
+}
+
 /** What the books and the scans say of one item. */
 interface Compared {
   slots: readonly SlotBalance[];
   units: readonly SerialLocation[];
   scans: readonly CountScan[];
+  movements: readonly Movement[];
   cost: number;
 }
 
-function itemRows(item: Readonly<Item>, { byBin }: Readonly<StockCount>, { slots, units, scans, cost }: Compared): CountRow[] {
+function itemRows(item: Readonly<Item>, { byBin, at }: Readonly<StockCount>, compared: Compared): CountRow[] {
+  const { slots, units, scans, movements, cost } = compared;
   const isSerial = item.track === 'serial';
   const rows = new Map<string, CountRow>();
-  const rowOf = (place: { bin?: string; lot: string }): CountRow => {
-    const bin = (byBin && place.bin) || '';
-    const lot = item.track === 'lot' ? place.lot : '';
-    const key = joined(bin, lot);
+  const keyOf = (place: { bin?: string; lot?: string }): string =>
+    joined((byBin && place.bin) || '', (item.track === 'lot' && place.lot) || '');
+  const rowOf = (place: { bin?: string; lot?: string }): CountRow => {
+    const key = keyOf(place);
     const found = rows.get(key);
     if (found) return found;
+    const [bin = '', lot = ''] = parted(key);
     const row: CountRow = { item: item.id, bin, lot, exp: '', book: 0, cnt: 0, miss: [], extra: [], diff: 0, cost, val: 0 };
     rows.set(key, row);
     return row;
@@ -61,19 +98,34 @@ function itemRows(item: Readonly<Item>, { byBin }: Readonly<StockCount>, { slots
   }
   const booked = new Set(isSerial ? units.map(({ sn }) => sn) : []);
   const counted = new Set<string>();
+  const scanned = new Map<CountRow, string>();
   for (const scan of scans) {
     // Two people may have scanned the same unit at once.
     if (isSerial && counted.has(scan.sn ?? '')) continue;
     const row = rowOf(scan);
     row.cnt = r4(row.cnt + (Number(scan.qty) || 0));
     row.exp ||= scan.exp;
+    scanned.set(row, scan.at);
     if (!isSerial || !scan.sn) continue;
     counted.add(scan.sn);
     if (!booked.has(scan.sn)) row.extra.push(scan.sn);
   }
   for (const unit of isSerial ? units : []) if (!counted.has(unit.sn)) rowOf(unit).miss.push(unit.sn);
-  for (const row of rows.values()) {
-    row.diff = isSerial ? row.extra.length - row.miss.length : r4(row.cnt - row.book);
+  const movedUnits = new Set(isSerial ? movements.flatMap(({ sns = [] }) => sns) : []);
+  const isHere = (sn: string): boolean => !movedUnits.has(sn);
+  for (const [key, row] of rows) {
+    if (isSerial) {
+      const [miss, extra] = [row.miss.filter(isHere), row.extra.filter(isHere)];
+      const moved = row.miss.length - miss.length - (row.extra.length - extra.length);
+      Object.assign(row, { miss, extra, moved, diff: extra.length - miss.length });
+    } else {
+      const last = scanned.get(row) ?? at;
+      row.moved = movedSince(
+        row,
+        movements.filter((movement) => movement.at > last && keyOf(movement) === key),
+      );
+      row.diff = r4(row.cnt + row.moved - row.book);
+    }
     row.val = r2(row.diff * cost);
   }
   return [...rows.values()];
@@ -99,7 +151,7 @@ function postedRows(count: Readonly<StockCount>, differences: readonly CountRow[
   return inOrder(
     S.items.filter(({ id }) => scans.has(id) || stored.has(id)),
     (item) => {
-      const counted = itemRows(item, count, { slots: [], units: [], scans: scans.get(item.id) ?? [], cost: 0 });
+      const counted = itemRows(item, count, { slots: [], units: [], scans: scans.get(item.id) ?? [], movements: [], cost: 0 });
       const equal = counted.map((row): CountRow => ({ ...row, book: row.cnt, extra: [], diff: 0, val: 0 }));
       const rows = [...equal, ...(stored.get(item.id) ?? [])];
       return [...new Map(rows.map((row) => [joined(row.bin, row.lot), row])).values()];
@@ -123,6 +175,7 @@ export function cntRows(count: Readonly<StockCount>, bookOf = warehouseBook): Co
   if (count.differences) return postedRows(count, postedDifferences(count));
   const { slots, units, stock } = bookOf(count.wh);
   const scans = grouped(cntScans(count));
+  const movements = movementsSince(count);
   const isCounted = (item: Readonly<Item>): boolean => {
     if (scans.has(item.id)) return true;
     const qty = stock.get(item.id)?.at.get(count.wh)?.qty ?? 0;
@@ -133,15 +186,16 @@ export function cntRows(count: Readonly<StockCount>, bookOf = warehouseBook): Co
       slots: (slots.get(item.id) ?? []).filter(({ qty }) => Math.abs(qty) >= SAME_QTY),
       units: units.get(item.id) ?? [],
       scans: scans.get(item.id) ?? [],
+      movements: movements.get(item.id) ?? [],
       cost: averageOf(item, stock.get(item.id) ?? { qty: 0, value: 0 }),
     }),
   );
 }
 
-/** What the adjustment writes off because nobody has scanned the item: how many of them, and their value. */
-export function unscanned(count: Readonly<StockCount>, rows: readonly CountRow[]): { items: number; value: number } {
-  const scanned = new Set(cntScans(count).map(({ item }) => item));
-  const missed = rows.filter(({ item, diff }) => diff < 0 && !scanned.has(item));
+/** What the adjustment writes off because nobody has scanned the item, or the lot: how many items, and their value. */
+export function unscanned(rows: readonly CountRow[]): { items: number; value: number } {
+  const scanned = new Set(rows.flatMap(({ item, lot, cnt }) => (cnt > 0 ? joined(item, lot) : [])));
+  const missed = rows.filter(({ item, lot, diff }) => diff < 0 && !scanned.has(joined(item, lot)));
   return { items: new Set(missed.map(({ item }) => item)).size, value: -sum(missed, ({ val }) => val) };
 }
 

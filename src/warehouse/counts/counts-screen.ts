@@ -1,13 +1,13 @@
 import { printBtns } from '../../documents/places.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { CURU, S, UI } from '../../kernel/state.ts';
-import { counted, L, nm } from '../../kernel/texts.ts';
-import { localTime, NO_END } from '../../ledger/dates.ts';
+import { counted, L, ltr, nm } from '../../kernel/texts.ts';
+import { localTime, NO_END, todayISO } from '../../ledger/dates.ts';
 import { item as itemById, itemCat, stockDoc, wh } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum } from '../../ledger/money.ts';
 import { cur, M, ownOrder, Q } from '../../shell/cells.ts';
 import { confirmed } from '../../shell/dialog.ts';
-import { chk, fld, inp } from '../../shell/fields.ts';
+import { chk, fld, inp, v } from '../../shell/fields.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
@@ -18,7 +18,7 @@ import { scanHook } from '../scan/scan-dispatch.ts';
 import { enterCode, scanField } from '../scan/scan-field.ts';
 import { slotBal } from '../tracking/slots.ts';
 import { countList, countState, install as list } from './count-list.ts';
-import { cntRows, cntScans, isOff, unscanned } from './count-rows.ts';
+import { cntRows, cntScans, countedNow, isOff, unscanned } from './count-rows.ts';
 import { cntScan, isRecorded, recordPending } from './count-scanning.ts';
 import type { CountRow, CountScan, StockCount } from './counts.rules.ts';
 import { cancelCount, cntOf, finishCount, hasScans, hidesBook, postCount, reopenCount, undoScan } from './counts.ts';
@@ -75,8 +75,8 @@ const head = (count: Count): Html => html`
 `;
 
 /** What posting would write off without a scan. */
-function unscannedNote(count: Count, rows: readonly CountRow[]): Html | false {
-  const { items, value } = unscanned(count, rows);
+function unscannedNote(rows: readonly CountRow[]): Html | false {
+  const { items, value } = unscanned(rows);
   const missed = counted(
     items,
     ['صنف واحد لم يُمسح', 'صنفان لم يُمسحا', '# أصناف لم تُمسح', '# صنفاً لم تُمسح'],
@@ -91,6 +91,13 @@ function unscannedNote(count: Count, rows: readonly CountRow[]): Html | false {
     `
   );
 }
+
+/** The day on which the differences are posted, such as the last one of the year. */
+const dateField = ({ id }: Count): Html => html`
+  <div class="fgrid" data-key="${id}">
+    ${fld(L('تاريخ التسوية', 'Adjustment date'), inp('cn_date', todayISO(), { type: 'date' }))}
+  </div>
+`;
 
 function scanBar(count: Count): Html {
   scanHook('cntq', cntScan);
@@ -226,6 +233,13 @@ function differenceCell(row: CountRow): Html {
   `;
 }
 
+/** What is there now. Goods may have moved since they were scanned. */
+function countedCell(row: CountRow): Html {
+  const [scanned, moved] = [fmtQ(row.cnt), fmtQ(row.moved)];
+  const then = L(`مُسح ${scanned} ثم ${ltr(moved)}`, `scanned ${scanned}, then ${moved}`);
+  return html`${Q(countedNow(row))}${!!row.moved && html`<span class="s">${then}</span>`}`;
+}
+
 const bookColumns = (): TableColumn<CountRow>[] => [
   { h: L('الدفتري', 'Book'), n: true, f: ({ book }) => Q(book) },
   { h: L('الفرق', 'Difference'), n: true, f: differenceCell, value: ({ diff }) => diff },
@@ -237,7 +251,7 @@ function resultTable(count: Count, rows: readonly CountRow[], withBook: boolean)
   return tbl(
     [
       { h: L('الصنف', 'Item'), f: itemCell },
-      { h: L('المعدود', 'Counted'), n: true, f: ({ cnt }) => Q(cnt) },
+      { h: L('المعدود', 'Counted'), n: true, f: (row) => (withBook ? countedCell(row) : Q(row.cnt)) },
       ...(withBook ? bookColumns() : []),
     ],
     shown,
@@ -346,7 +360,8 @@ export function countView(): ViewResult {
       <div class="${isOpen ? 'scans' : 'review'}">
         ${head(count)}
         ${isOpen && html`${scanBar(count)}${pendingScan(count)}`}
-        ${count.status === 'review' && withBook && unscannedNote(count, rows)}
+        ${count.status === 'review' && dateField(count)}
+        ${count.status === 'review' && withBook && unscannedNote(rows)}
         ${withBook && figures(count, rows, scans)}
         ${isOpen ? html`<div class="cols main-side">${latestScans(scans)}${table}</div>` : table}
       </div>
@@ -393,12 +408,12 @@ export function install(): void {
     cntreopen: (button) => finish(() => reopenCount(idOf(button))),
     cntpost(button) {
       const count = cntOf(idOf(button));
-      const value = count ? unscanned(count, cntRows(count)).value : 0;
+      const value = count ? unscanned(cntRows(count)).value : 0;
       const question =
         count && hidesBook(count)
           ? L('شطب ما لم يُمسح؟', 'Write off what was not scanned?')
           : L(`شطب ${fmt(value)} لم يُمسح؟`, `Write off ${fmt(value)} that was not scanned?`);
-      if (!value || confirmed(button, question)) finish(() => postCount(idOf(button)), L('تم الترحيل', 'Posted'));
+      if (!value || confirmed(button, question)) finish(() => postCount(idOf(button), v('cn_date')), L('تم الترحيل', 'Posted'));
     },
   });
   ACT.add('inv.cancel', {

@@ -18,6 +18,8 @@ export interface CountRow {
   exp: string;
   book: number;
   cnt: number;
+  /** What has come in (or left, below 0) since it was scanned. */
+  moved?: number;
   /** Serial numbers that were counted nowhere, and those that are nowhere in stock. */
   miss: string[];
   extra: string[];

@@ -1,12 +1,13 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { append } from '../../kernel/atomic.ts';
+import { setClock } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { invGL } from '../../ledger/balances/balances.ts';
 import { sum } from '../../ledger/money.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
+import { cancelStockDoc, itemQty, postStockDoc } from '../../ledger/stock/stock.ts';
 import { as, newUser, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
@@ -154,7 +155,7 @@ test('by bin: what nobody scanned is missing, a unit in another bin is not', () 
     'PUMP A-2 2/1',
   ]);
   expect(cntRows(count).map(({ val }) => val)).toEqual([-50, 10, -40, 0, 0]);
-  expect(unscanned(count, cntRows(count))).toEqual({ items: 1, value: 40 });
+  expect(unscanned(cntRows(count))).toEqual({ items: 1, value: 40 });
 });
 
 describe('posting', () => {
@@ -287,6 +288,52 @@ describe('posting', () => {
     as('store');
     expect(hidesBook(count)).toBe(false);
   });
+});
+
+describe('goods that move between scan and posting', () => {
+  const later = (): void => setClock(() => Date.parse(`${TODAY}T13:00:00Z`));
+
+  test.each([
+    ['left after it', 5, 'dn', 2, 3],
+    ['had left before it', 3, 'dn', 2, 3],
+    ['came after it', 5, 'grn', 4, 9],
+    ['had come before it', 9, 'grn', 4, 9],
+    ['came when one was missing', 4, 'grn', 4, 8],
+  ] as const)('%s', (_, scanned, kind, qty, right) => {
+    const count = start();
+    addScan(count.id, { item: 'BOLT', qty: scanned });
+    finishCount(count.id);
+    later();
+    const lines = [{ item: 'BOLT', qty, cost: 10, bin: 'A-1' }];
+    postStockDoc({ kind, date: TODAY, wh: 'WH-01', ct: kind === 'grn' ? 'sup' : 'cust', lines });
+    postCount(count.id);
+    expect(itemQty('BOLT', 'WH-01')).toBe(right);
+  });
+
+  test('units that left since are not put back, those that came are not missing', () => {
+    const count = start();
+    for (const code of ['S1', 'S2']) takeCode(code);
+    finishCount(count.id);
+    later();
+    postStockDoc({ kind: 'dn', date: TODAY, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PUMP', qty: 1, sns: ['S1'] }] });
+    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PUMP', qty: 1, cost: 10, sns: ['S3'] }] });
+    expect(rows(count)).toEqual(['PUMP 2/2']);
+  });
+});
+
+test('a lot that nobody has scanned is named before it is written off', () => {
+  const count = start({ zero: true });
+  addScan(count.id, { item: 'PIPE', qty: 1, lot: 'L2' });
+  for (const code of ['BOLT', 'S1']) takeCode(code);
+  expect(unscanned(cntRows(count))).toEqual({ items: 1, value: 40 });
+});
+
+test('the result is posted on the day of the count', () => {
+  const count = start();
+  takeCode('BOLT');
+  finishCount(count.id);
+  postCount(count.id, '2025-12-31');
+  expect(S.stockDocs.at(-1)).toMatchObject({ kind: 'adj', date: '2025-12-31' });
 });
 
 test('one open count a warehouse, though a reopened one may stand beside it', () => {

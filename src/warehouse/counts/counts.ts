@@ -108,17 +108,17 @@ export function cancelCount(id: string): void {
   audit('cancel', 'stock count', count.no);
 }
 
-const adjustmentOf = (count: Readonly<StockCount>, lines: StockDocLine[]): StockInput => ({
+const adjustmentOf = (count: Readonly<StockCount>, date: string, lines: StockDocLine[]): StockInput => ({
   kind: 'adj',
-  date: todayISO(),
+  date,
   wh: count.wh,
   memo: L('تسوية جرد ', 'Stock count adjustment ') + count.no,
   countId: count.id,
   lines,
 });
 
-/** Posts the differences as one adjustment, or sends it for approval. */
-export const postCount = (id: string): void =>
+/** Posts the differences as one adjustment, or sends it for approval. Those of the last day of a year belong to that year. */
+export const postCount = (id: string, date = todayISO()): void =>
   atomic(() => {
     const count = keep(countIn('review', id, NOT_FINISHED));
     const rows = cntRows(count);
@@ -131,7 +131,7 @@ export const postCount = (id: string): void =>
       audit('post', 'stock count (no differences)', count.no);
       return;
     }
-    const input = adjustmentOf(count, lines);
+    const input = adjustmentOf(count, date, lines);
     const description = `${input.memo} · ${nm(wh(count.wh))}`;
     const result = gate('stockDocs', input, description, () => postStockDoc(input));
     if ('pendingRequest' in result) keep(count).status = 'pending';
