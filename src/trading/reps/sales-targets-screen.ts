@@ -5,7 +5,7 @@ import { audit } from '../../ledger/audit.ts';
 import { isMonth, monLabel, todayISO } from '../../ledger/dates.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
 import { cur, M } from '../../shell/cells.ts';
-import { figure, inCell, inp, vn } from '../../shell/fields.ts';
+import { figure, inp, vn } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { guard } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
@@ -13,6 +13,7 @@ import { newButton } from '../../shell/master-data/master.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { fv, segF } from '../../shell/tables/filters.ts';
+import { tbl } from '../../shell/tables/tables.ts';
 import { can } from '../../tenancy/rights.ts';
 import type { SalesRep } from './sales-reps.rules.ts';
 import { activeReps, rep } from './sales-reps.ts';
@@ -25,42 +26,15 @@ const mayEdit = (): boolean => can('sales.create');
 const thisYear = (): string => todayISO().slice(0, 4);
 const yearBefore = (year: string, years = 1): string => String(Number(year) - years);
 
-function monthCell({ id, ...names }: SalesRep, ym: string): Html {
-  const target = repTarget(id, ym);
-  const field = (): Html => inp(`tg_${id}_${ym}`, target || '', { type: 'number', min: 0, ph: '0', on: `tgset:${id}.${ym}` });
-  const label = (): string => `${monLabel(ym)}${L('، ', ', ')}${nm(names)}`;
-  return html`
-    <td class="n" data-label="${monLabel(ym)}">
-      <div class="cv">${mayEdit() ? inCell(label, field) : M(target, 0)}</div>
-    </td>
-  `;
-}
+const monthField = (id: string, ym: string): Html =>
+  inp(`tg_${id}_${ym}`, repTarget(id, ym) || '', { type: 'number', min: 0, ph: '0', on: `tgset:${id}.${ym}` });
 
 /** The field and the button that spread an annual amount. */
-const spreadField = ({ id, ...names }: SalesRep, year: string): Html => html`
+const spreadField = (id: string, year: string): Html => html`
   <span class="spread">
-    ${inCell(
-      () => `${L('المبلغ السنوي، ', 'Annual, ')}${nm(names)}`,
-      () => inp(`tgy_${id}`, '', { type: 'number', ph: L('المبلغ السنوي', 'Annual') }),
-    )}
+    ${inp(`tgy_${id}`, '', { type: 'number', ph: L('المبلغ السنوي', 'Annual') })}
     <button class="btn sm" data-a="tgspread" data-id="${id}" data-y="${year}" title="${L('توزيع على 12 شهر', 'Spread over 12 months')}"><span class="num">÷12</span></button>
   </span>
-`;
-
-const repRow = (record: SalesRep, year: string): Html => html`
-  <tr data-key="${record.id}">
-    <td class="k1">
-      <b>${nm(record)}</b>
-      <span class="s"><span class="num">${record.code}</span></span>
-    </td>
-    ${monthsOfYear(year).map((ym) => monthCell(record, ym))}
-    <td class="n" data-label="${L('السنة', 'Year')}">
-      <div class="cv">
-        <b class="num" id="tgt_${record.id}">${fmt(yearTarget(record.id, year), 0)}</b>
-        ${mayEdit() && spreadField(record, year)}
-      </div>
-    </td>
-  </tr>
 `;
 
 /** The target of all active representatives for a month, or for a year. */
@@ -70,33 +44,37 @@ const teamTarget = (period: string): string =>
     0,
   );
 
-const totalCell = (period: string, label: string): Html => html`
-  <td class="n" data-label="${label}"><span class="num" id="tgt_${period}">${teamTarget(period)}</span></td>
-`;
+const total = (of: string, amount: string): Html => html`<b class="num" id="tgt_${of}">${amount}</b>`;
 
 function grid(reps: readonly SalesRep[], year: string): Html {
   const months = monthsOfYear(year);
-  return html`
-    <div class="tw typed" data-key="${year}">
-      <table class="t cards many targets">
-        <thead>
-          <tr>
-            <th class="k1">${L('المندوب', 'Rep')}</th>
-            ${months.map((ym) => html`<th class="n">${monLabel(ym)}</th>`)}
-            <th class="n">${L('السنة', 'Year')}</th>
-          </tr>
-        </thead>
-        <tbody>${reps.map((record) => repRow(record, year))}</tbody>
-        <tfoot>
-          <tr>
-            <td class="k1">${L('الإجمالي', 'Total')}</td>
-            ${months.map((ym) => totalCell(ym, monLabel(ym)))}
-            ${totalCell(year, L('السنة', 'Year'))}
-          </tr>
-        </tfoot>
-      </table>
-    </div>
-  `;
+  const table = tbl<SalesRep>(
+    [
+      {
+        h: L('المندوب', 'Rep'),
+        f: (record) => html`<b>${nm(record)}</b> <span class="s"><span class="num">${record.code}</span></span>`,
+        value: nm,
+      },
+      ...months.map((ym) => ({
+        h: monLabel(ym),
+        n: true,
+        f: ({ id }: SalesRep) => (mayEdit() ? monthField(id, ym) : M(repTarget(id, ym), 0)),
+        value: ({ id }: SalesRep) => repTarget(id, ym),
+      })),
+      {
+        h: L('السنة', 'Year'),
+        n: true,
+        f: ({ id }) => html`${total(id, fmt(yearTarget(id, year), 0))}${mayEdit() && spreadField(id, year)}`,
+        value: ({ id }) => yearTarget(id, year),
+      },
+    ],
+    reps,
+    {
+      cls: 'cards targets',
+      foot: [L('الإجمالي', 'Total'), ...[...months, year].map((period) => total(period, teamTarget(period)))],
+    },
+  );
+  return html`<div class="typed" data-key="${year}">${table}</div>`;
 }
 
 function targetsView(): ViewResult {
@@ -154,8 +132,12 @@ function auditLater(id: string, ym: string): void {
   }, 800);
 }
 
-/** The change event on leaving the field brings nothing new: it would undo what another user has entered meanwhile. */
+/**
+ * Saves while the user types. Leaving the field saves nothing, as that would undo what another user has entered meanwhile: it draws
+ * the table again, with the sums that go into its workbook.
+ */
 function targetTyped({ value }: Field, place: string, event: string): void {
+  if (event === 'change') refresh();
   const [id = '', ym = ''] = place.split('.');
   const amount = r2(figure(value));
   if (event !== 'input' || !mayEdit() || amount === repTarget(id, ym)) return;
