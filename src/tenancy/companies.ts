@@ -3,7 +3,7 @@ import { nowISO } from '../kernel/clock.ts';
 import { html } from '../kernel/html.ts';
 import { uid } from '../kernel/random.ts';
 import { slot } from '../kernel/slot.ts';
-import { CO_ID, type CompanyData, CURU, S, SUPPORT, TEN, type TenantRecord, TREC } from '../kernel/state.ts';
+import { CO_ID, type CompanyData, CURU, S, SUPPORT, TEN, type TenantRecord, TREC, UI } from '../kernel/state.ts';
 import { fail, isolated, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { emptyCompany } from '../ledger/company.ts';
@@ -51,6 +51,8 @@ async function switchTo(id: string, button: HTMLElement): Promise<void> {
   if (user && !SUPPORT) user.lastCo = CO_ID;
   setSession(user);
   saved();
+  // The account or customer of an open report belongs to the former company.
+  UI.repOpt = {};
   go('dash');
   toast(L('تم الانتقال إلى ', 'Switched to ') + isolated(nm(TREC?.companies.find((company) => company.id === CO_ID))));
 }

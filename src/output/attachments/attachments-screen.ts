@@ -24,6 +24,7 @@ const ATT_CLICK: Record<string, string> = {
   assetview: 'asset',
   prview: 'payroll',
   jeview: 'je',
+  hprof: 'emp',
 };
 
 /** Number of posted vouchers and manual entries without attachments. */

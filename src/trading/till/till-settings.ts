@@ -12,7 +12,9 @@ import { POS_DEFAULTS, type PosSettings } from './till.rules.ts';
 export const PS = (): PosSettings => ({ ...POS_DEFAULTS, ...S.settings.pos });
 
 export const posWh = (): Readonly<Warehouse> =>
-  wh(PS().wh) ?? S.warehouses.find((warehouse) => warehouse.active !== false) ?? fail('اختر المستودع', 'Choose a warehouse');
+  wh(PS().wh) ??
+  S.warehouses.find((warehouse) => warehouse.active !== false) ??
+  fail('أضف مستودعاً أولاً', 'Add a warehouse first');
 
 /** The accounts that receive cash and card payments. */
 export function posAccs(): { cash: string; card: string } {

@@ -173,7 +173,7 @@ export function lblOne(row: LabelRow, tpl: string, qr = '', content: LabelConten
       ${barcode(row.code)}
       <code>${row.human ?? row.code}</code>
       <p>
-        <span><bdi>${content.company && (company.ar || company.en)}</bdi></span>
+        <span dir="auto">${content.company && (company.ar || company.en)}</span>
         ${price ? html`<b dir="ltr">${fmt(row.price)} ${cur()}</b>` : html`<span><bdi>${row.right}</bdi></span>`}
       </p>
     `,
