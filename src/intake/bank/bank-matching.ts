@@ -153,14 +153,14 @@ const isClearNumber = (text: string, from: number, to: number): boolean =>
 
 function readLine(line: Readonly<BankLine>, side: Side): ReadLine {
   const text = bNorm(`${line.desc} ${line.ref}`);
-  const clear = side.byNumber.in(text, isClearNumber);
-  const others = side.byNumber.in(text, isWholeNumber).filter((at) => !clear.includes(at));
-  const parties = others.length ? partiesIn(text, side).map(({ id }) => id) : [];
+  const found = side.byNumber.in(text, isWholeNumber);
+  const clear = found.length ? side.byNumber.in(text, isClearNumber) : [];
+  const parties = found.length > clear.length ? partiesIn(text, side).map(({ id }) => id) : [];
   const isMeant = (at: number): boolean => {
     const { document, balance } = side.documents[at] as OpenDocument;
-    return balance === Math.abs(line.amt) || parties.includes(document.ct);
+    return clear.includes(at) || balance === Math.abs(line.amt) || parties.includes(document.ct);
   };
-  const positions = [...clear, ...others.filter(isMeant)].sort((a, b) => a - b);
+  const positions = found.filter(isMeant).sort((a, b) => a - b);
   return { line, text, documents: positions.flatMap((at) => side.documents[at]?.document ?? []) };
 }
 
