@@ -8,8 +8,8 @@ import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
 
 const PAID = [
-  ['sal_pay', 'pay_admin', 'رواتب دُفعت ولم تدخل في التكاليف: ', 'Salaries that were paid but are no cost: '],
-  ['gosi_pay', 'gosi_exp', 'تأمينات اجتماعية دُفعت ولم تدخل في التكاليف: ', 'Social insurance that was paid but is no cost: '],
+  ['sal_pay', 'pay_admin', 'رواتب دُفعت ولم تدخل في التكاليف: ', 'Salaries paid but not counted as a cost: '],
+  ['gosi_pay', 'gosi_exp', 'تأمينات اجتماعية دُفعت ولم تدخل في التكاليف: ', 'Social insurance paid but not counted as a cost: '],
 ] as const;
 
 /** What was paid as owed although nobody has booked it: without employees here, payroll is done elsewhere. */
