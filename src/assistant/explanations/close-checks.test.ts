@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { postSettlement, saveSettlement } from '../../hr/end-of-service/settlements.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { addAsset } from '../../ledger/assets/assets.ts';
@@ -169,6 +170,12 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
     ({ id }: { id: string }) => editVoucher(id, paySalaries('5201')),
   ],
   ['paid-sal_pay', 'payments', () => postVoucher(paySalaries('2104')), () => post('2026-06-30', '5201', '2104', 60)],
+  [
+    'left',
+    'eos',
+    () => S.employees.push({ id: 'e', code: 'E', ar: '', en: 'E', basic: 100, hire: '2024-01-01', end: '2026-06-10' }),
+    () => postSettlement(saveSettlement({ emp: 'e', date: '2026-06-10', reason: 'end', salDays: 0, add: 0, ded: 0 }).id),
+  ],
   ['grn', 'grn', () => moveGoods('grn', '2026-06-10'), (grn: string) => approveBill(bill('2026-07-01', 6, '', '5202', grn))],
   ['undelivered', 'sales', sellPipe, (invoice: string) => deliver(invoice)],
   [

@@ -31,6 +31,7 @@ import { requestsThrough } from '../../tenancy/approvals/period-lock.ts';
 import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
 import type { Severity } from './analysis-calls.rules.ts';
 import type { CloseFinding } from './close-finding.ts';
+import { unsettledLeavers } from './leavers-check.ts';
 import { paidWithoutCost } from './paid-without-cost.ts';
 import { takeover } from './takeover-check.ts';
 import '../../intake/bank/bank.rules.ts';
@@ -609,6 +610,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   depreciation,
   payroll,
   paidWithoutCost,
+  unsettledLeavers,
   openStockDocs,
   awaitedGoods,
   pricedDifferently,
