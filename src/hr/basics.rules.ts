@@ -109,7 +109,7 @@ export const emp = (d: CompanyData, id: string | undefined): Employee | undefine
 export const dept = (d: CompanyData, id: string | undefined): Department | undefined => byId(d.departments ?? [], id);
 
 /** The monthly gross wage. Its parts have the decimals of the currency; three is the most that any has. */
-export const wage = ({ basic, housing, transport, other }: Employee): number =>
+export const wage = ({ basic, housing, transport, other }: Pick<Employee, 'basic' | 'housing' | 'transport' | 'other'>): number =>
   roundTo(number(basic) + number(housing) + number(transport) + number(other), 1000);
 
 export const activeOn = ({ active, hire, end }: Employee, date: string): boolean =>

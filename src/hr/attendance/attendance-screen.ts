@@ -1,7 +1,7 @@
 import { type Html, html, NONE } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { S, UI } from '../../kernel/state.ts';
-import { counted, daysText, L, nm } from '../../kernel/texts.ts';
+import { counted, daysText, L, ltr, nm } from '../../kernel/texts.ts';
 import { datesFrom, monLabel, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
 import { employee } from '../../ledger/lookups.ts';
 import type { Employee } from '../../ledger/records.ts';
@@ -29,6 +29,8 @@ import { settingsOn } from '../working-hours.rules.ts';
 import { type AttendanceSummary, attDays, attRec, attSum, type DayStatus, leaveOn } from './attendance.rules.ts';
 import { fillPresent, importClockDays, recordHoliday, saveDay } from './attendance.ts';
 import { attLab, dayClass, dayTip, timesOf } from './attendance-day.ts';
+import { daysByEmployee, hoursStayed, missingRecords } from './attendance-gaps.rules.ts';
+import { missingText } from './attendance-gaps.ts';
 import { readClockFile } from './clock-file.ts';
 import type { ClockDay } from './clock-shifts.ts';
 import { geoLine } from './work-sites.ts';
@@ -122,6 +124,7 @@ function sheet(): ViewResult {
     { h: L('غياب', 'Abs.'), n: true, f: (person) => absences(sumOf(person).absent) },
     { h: L('تأخير د', 'Late m'), n: true, f: (person) => Q(sumOf(person).late) },
     { h: L('إضافي س', 'OT h'), n: true, f: (person) => Q(sumOf(person).ot) },
+    { h: L('غير معتمد س', 'Unappr. h'), n: true, f: (person) => Q(hoursStayed(S, person, monthOf(person).days)) },
   ];
   const people = S.employees.filter(
     (person) => dates.some((date) => activeOn(person, date)) && match('att', person.code, person.ar, person.en),
@@ -182,6 +185,11 @@ function dayDialog({ dataset }: HTMLElement): void {
 
   const day = attRec(S, person.id, date.slice(0, 7))?.days[date.slice(8)] ?? {};
   const shift = shiftOf(S, person, date);
+  const stayed = hoursStayed(
+    S,
+    person,
+    [...attDays(S, person, ymOf(date), todayISO())].filter(([other]) => other === date),
+  );
   const states = [
     ['', L('حسب أوقات البصمة', 'From clock times')],
     ['P', L('حاضر', 'Present')],
@@ -201,6 +209,7 @@ function dayDialog({ dataset }: HTMLElement): void {
       ${day.src === 'ess' && portalNote(day)}
       <p class="hint">
         ${L('الدوام: ', 'Shift: ')}${nm(shift)} <span class="num">${shift.start}–${shift.end}</span>
+        ${stayed > 0 && L(` · بقي بعده ${ltr(stayed)} ساعة`, ` · stayed ${stayed} h longer`)}
       </p>
     `,
     foot: xFoot('hattsave', `${date}|${person.id}`),
@@ -214,6 +223,7 @@ function storeDay(button: HTMLElement): void {
 }
 
 function fillDialog(period: string): void {
+  const missing = missingText(missingRecords(daysByEmployee(S, S.employees, period, todayISO())));
   openModal({
     title: html`${L('تعبئة الحضور', 'Fill attendance')} · ${monLabel(period, true)}`,
     body: html`
@@ -223,6 +233,7 @@ function fillDialog(period: string): void {
           'Mark present at shift start for every past working day without a record, for all active employees. Leaves and holidays are untouched.',
         )}
       </p>
+      ${missing && html`<p class="note">${missing} ${L('ستُسجل حضوراً أيضاً.', 'They will be marked present, too.')}</p>`}
     `,
     foot: html`
       <button class="btn primary" data-a="hattfillgo" data-id="${period}">${L('تعبئة', 'Fill')}</button>

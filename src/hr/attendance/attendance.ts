@@ -10,7 +10,8 @@ import { isOvertime, OVERTIME_LIMIT } from '../books.rules.ts';
 import { shiftOf } from '../leave/leave.rules.ts';
 import { activeEmps } from '../module-kit.ts';
 import type { AttendanceDay } from '../records.rules.ts';
-import { attDays, attId, attRec } from './attendance.rules.ts';
+import { attId, attRec } from './attendance.rules.ts';
+import { daysByEmployee, missingRecords } from './attendance-gaps.rules.ts';
 import type { ClockDay } from './clock-shifts.ts';
 
 /** The attendance that human resources record. The portal writes the same records. */
@@ -55,13 +56,19 @@ export const saveDay = operation('saveDay', (employeeId: string, date: string, d
     );
 });
 
-/** Records the hours of the shift on every working day up to today that has no record. Returns how many. */
+/**
+ * Records the hours of the shift on every working day up to today that has no record. Where such days count as absence, only
+ * those that most employees or the whole month lack. Returns how many.
+ */
 export const fillPresent = operation('fillPresent', (period: string): number => {
   const today = todayISO();
+  const months = daysByEmployee(S, S.employees, period, today);
+  const { dates, people } = missingRecords(months);
   let filled = 0;
-  for (const person of S.employees) {
-    for (const [date, day] of attDays(S, person, period, today)) {
-      if (day.st !== '' || date > today) continue;
+  for (const [person, days] of months) {
+    for (const [date, day] of days) {
+      const isMissing = day.st === 'A' && day.auto && (dates.includes(date) || people.includes(person));
+      if (!(isMissing || day.st === '') || date > today) continue;
       const { start, end } = shiftOf(S, person, date);
       attSet(person.id, date, { in: start, out: end });
       filled++;

@@ -1,8 +1,10 @@
-import { monthEnd } from '../../ledger/dates.ts';
+import { localTime, monthEnd, ymOf } from '../../ledger/dates.ts';
+import { byId } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { payTax } from '../../ledger/payroll/income-tax.ts';
 import { calcPayLine, empActiveIn } from '../../ledger/payroll/payroll.ts';
 import type { CompanyData, Employee, PayLine, PayrollRun } from '../../ledger/records.ts';
+import { wage } from '../basics.rules.ts';
 import { leavesWithoutPay } from '../leave/leave.rules.ts';
 import type { FinalSettlement, Leave, Loan, PayItem } from '../records.rules.ts';
 import { loansDue, loansLeft, payAdj } from './pay.rules.ts';
@@ -40,6 +42,8 @@ export interface PayrollGaps extends UnpaidWork {
   partMonth: string[];
   /** Employees whose salary, insurance, tax, project, attendance or leave has changed. */
   changed: string[];
+  /** Employees whose salary was changed after the month, with the one they were paid before. */
+  raised: { line: PayLine; before: number }[];
   /** Employees of the month who are not in the run. */
   missing: string[];
   /** Final settlements that pay the same salary days. */
@@ -81,6 +85,21 @@ function changedSince(d: CompanyData, { period, rates }: Run): (line: PayLine, e
   };
 }
 
+/** The lines of a month that is over with a salary of today: there was another one before, and it was changed since. */
+function raisedSince(d: CompanyData, { period, lines }: Run, today: string): PayrollGaps['raised'] {
+  if (period >= ymOf(today)) return [];
+  const earlier = d.payrolls.filter((run) => run.status !== 'draft' && run.period <= period);
+  const paid = earlier.sort((a, b) => (a.period < b.period ? -1 : 1)).flatMap((run) => run.lines);
+  const wages = new Map(paid.map((line) => [line.emp, wage(line)]));
+  const edits = d.audit.filter(({ act, what }) => act === 'edit' && what === 'employee');
+  const editedOn = new Map(edits.map(({ ref, at }) => [ref, localTime(at).slice(0, 10)]));
+  return lines.flatMap((line) => {
+    const before = wages.get(line.emp) ?? wage(line);
+    const edited = editedOn.get(byId(d.employees, line.emp)?.code ?? '');
+    return before === wage(line) || (edited && edited <= monthEnd(period)) ? [] : { line, before };
+  });
+}
+
 /** A leave that the run deducts, though it was cancelled since. */
 export const cancelledLeave = (d: CompanyData, { leaves = [] }: Run): Leave | undefined =>
   d.leaves.find(({ id, status }) => status === 'cancelled' && leaves.includes(id));
@@ -104,6 +123,7 @@ export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGap
     deleted: (run.items ?? []).filter((id) => !present.has(id)).length,
     partMonth,
     changed: idsOf((employee, line) => !!line && !partMonth.includes(employee.id) && hasChanged(line, employee)),
+    raised: raisedSince(d, run, today),
     missing: idsOf((employee, line) => !line && empActiveIn(employee, period)),
     settlements: paidTwice(d, run),
     ...unpaidWork(d, run, today),

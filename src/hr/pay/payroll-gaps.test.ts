@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
 import { GATE, S } from '../../kernel/state.ts';
+import { audit } from '../../ledger/audit.ts';
 import { ensureEmpAccounts } from '../../ledger/chart.ts';
 import { ctyApply } from '../../ledger/countries.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
@@ -139,6 +140,27 @@ test('a draft says what has changed in leave, attendance, salaries and staff, un
   }
   S.employees.push({ id: 'e2', code: 'E-002', ar: 'منى', en: 'Mona', hire: '2026-07-10', basic: 3000 });
   expect(gaps()).toBe('The payroll leaves out: the salary of Mona.');
+});
+
+test('a payroll of a month that is over names who has another salary since', () => {
+  const raise = (day: string, basic: number) => {
+    setClock(() => Date.parse(`${day}T09:00:00Z`));
+    Object.assign(S.employees[0] as object, { basic });
+    audit('edit', 'employee', 'E-001');
+  };
+  postPayroll(preparePayroll('2026-06').id);
+  raise('2026-07-20', 6500);
+  setClock(() => Date.parse('2026-08-03T09:00:00Z'));
+  const run = preparePayroll('2026-07');
+  expect(gaps()).toBe('');
+  raise('2026-08-04', 7000);
+  recalcPayroll(run.id);
+  expect(gapsText(run).replace(/[\u2066\u2069]/g, '')).toBe(
+    'Salary changed after the month, and the payroll pays the new one: Salem 7,000.00 (before 6,000.00).',
+  );
+  raise('2026-08-05', 6000);
+  recalcPayroll(run.id);
+  expect(gapsText(run)).toBe('');
 });
 
 test('a leave that a payroll deducts stands, also when two people are at it', () => {

@@ -1,17 +1,19 @@
 import { S } from '../../kernel/state.ts';
 import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
-import { monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { accLabel, employee, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
 import { advanceAccount } from '../../ledger/posting/payroll-entry.ts';
 import type { PayLine, PayrollRun } from '../../ledger/records.ts';
+import { datesText, missingText } from '../attendance/attendance-gaps.ts';
+import { wage } from '../basics.rules.ts';
 import { empNm } from '../module-kit.ts';
 import { own } from '../tables.rules.ts';
 import { loansLeft } from './pay.rules.ts';
 import { PI_T } from './pay-items.ts';
-import { payrollGaps } from './payroll-gaps.rules.ts';
+import { type PayrollGaps, payrollGaps } from './payroll-gaps.rules.ts';
 import { type UnpaidWork, undatedLeavers } from './unpaid-work.rules.ts';
 
 /**
@@ -72,14 +74,12 @@ export function undatedText(run: Readonly<PayrollRun>): string {
     : '';
 }
 
-/** Days of one month. */
-const daysText = (dates: readonly string[]): string =>
-  `${dates.map((date) => ltr(Number(date.slice(8)))).join(L('، ', ', '))} ${monLabel(ymOf(dates[0] ?? ''))}`;
-
 /** The work that a draft leaves unpaid, and how to have it paid. */
-function unpaidText({ overtime, leavers, starters }: UnpaidWork, withAdvice: boolean): (string | false)[] {
-  const days = listed(overtime.map(({ emp, dates }) => `${empNm(emp)} (${daysText(dates)})`));
-  const lastDays = listed(leavers.map(({ emp, lastDay }) => `${empNm(emp)} (${L('حتى', 'until')} ${daysText([lastDay])})`));
+function unpaidText({ overtime, stayed, unrecorded, leavers, starters }: UnpaidWork, withAdvice: boolean): (string | false)[] {
+  const days = listed(overtime.map(({ emp, dates }) => `${empNm(emp)} (${datesText(dates)})`));
+  const hours = listed(stayed.map(({ emp, hours }) => `${empNm(emp)} (${ltr(hours)} ${L('س', 'h')})`));
+  const absent = missingText(unrecorded);
+  const lastDays = listed(leavers.map(({ emp, lastDay }) => `${empNm(emp)} (${L('حتى', 'until')} ${datesText([lastDay])})`));
   const missed = listed(starters.map(({ emp, amount }) => `${empNm(emp)} ${ltr(fmt(amount))}`));
   const advice = (ar: string, en: string): string => (withAdvice ? ` ${L(ar, en)}` : '');
   return [
@@ -92,21 +92,52 @@ function unpaidText({ overtime, leavers, starters }: UnpaidWork, withAdvice: boo
           'لدفعه اجعل حالة هذه الأيام في كشف الحضور «حاضر»، والحضور بداية الدوام، واترك الانصراف فارغاً.',
           'To pay it, set these days in the attendance sheet to "Present", with the start of the shift as clock-in and no clock-out.',
         ),
-    !!lastDays &&
+    !!hours &&
       L(
-        `موظفون أُوقفوا ولم تُدفع أيامهم الأخيرة: ${lastDays}.`,
-        `Deactivated employees whose last days aren't paid: ${lastDays}.`,
+        `بقوا بعد نهاية الدوام بلا ساعات إضافية معتمدة، فلا تُدفع: ${hours}.`,
+        `Stayed after the shift without approved overtime, so it isn't paid: ${hours}.`,
       ) +
         advice(
-          'لدفعها أدخل الأيام في المخالصة النهائية، أو نشّط الموظف مع تاريخ انتهاء خدمته حتى يُرحّل هذا المسير.',
-          'To pay them, enter the days in the final settlement, or activate the employee, with the end of service date, until this payroll is posted.',
+          'لدفعها أدخل الساعات المعتمدة لكل يوم في كشف الحضور.',
+          'To pay it, enter the approved hours of each day in the attendance sheet.',
+        ),
+    !!absent &&
+      absent +
+        advice(
+          'في كشف الحضور سجّل العطلة الرسمية، أو استورد ملف جهاز البصمة، أو اختر «تعبئة الحضور».',
+          'In the attendance sheet, record the public holiday, import the file of the clock device or choose "Fill present".',
+        ),
+    !!lastDays &&
+      L(
+        `موظفون تركوا العمل ولم تُدفع أيامهم الأخيرة: ${lastDays}.`,
+        `Employees who have left and whose last days aren't paid: ${lastDays}.`,
+      ) +
+        advice(
+          'لدفعها أدخل الأيام في المخالصة النهائية. وأيام هذا الشهر يدفعها المسير أيضاً إذا نشّطت الموظف مع تاريخ انتهاء خدمته حتى يُرحّل.',
+          'To pay them, enter the days in the final settlement. For days of this month, you can also activate the employee, with the end of service date, until this payroll is posted.',
         ),
     !!missed &&
       L(
         `موظفون بدؤوا في شهر رُحّل مسيره بدونهم، ولم يُدفع لهم عنه: ${missed}. أضف المبلغ بنداً في «المؤثرات والسلف».`,
         `Not paid for their first days, as that month's payroll was posted without them: ${missed}. Add the amount under "Pay items & advances".`,
-      ),
+      ) + advice('لا تُحتسب تأمينات اجتماعية على البنود.', 'A pay item has no social insurance.'),
   ];
+}
+
+function raisedText(raised: PayrollGaps['raised'], withAdvice: boolean): string {
+  const names = listed(
+    raised.map(({ line, before }) => `${empNm(line.emp)} ${ltr(fmt(wage(line)))} (${L('قبله', 'before')} ${ltr(fmt(before))})`),
+  );
+  const advice = L(
+    ' إن كان الراتب الجديد من شهر لاحق فأعد السابق في ملف الموظف وأعد احتساب المسير، ثم أدخل الجديد بعد ترحيله.',
+    " If the new salary begins in a later month, put the earlier one back into the employee's file, recalculate, and enter the new one after posting.",
+  );
+  return (
+    L(
+      `تغيّر الراتب بعد انتهاء الشهر، والمسير يدفع الجديد: ${names}.`,
+      `Salary changed after the month, and the payroll pays the new one: ${names}.`,
+    ) + (withAdvice ? advice : '')
+  );
 }
 
 /**
@@ -116,7 +147,7 @@ function unpaidText({ overtime, leavers, starters }: UnpaidWork, withAdvice: boo
 export function gapsText(run: Readonly<PayrollRun> | undefined, withAdvice = false): string {
   if (run?.status !== 'draft') return '';
   const gaps = payrollGaps(S, run, todayISO());
-  const { items, loans, deleted, partMonth, changed, missing: absent, settlements } = gaps;
+  const { items, loans, deleted, partMonth, changed, raised, missing: absent, settlements } = gaps;
   const missing = [
     ...absent.map((id) => `${L('راتب', 'the salary of')} ${empNm(id)}`),
     ...items.map(({ emp, type, amount }) => `${nm(own(PI_T, type) ?? PI_T['other'])} ${ltr(fmt(amount))} (${empNm(emp)})`),
@@ -130,6 +161,7 @@ export function gapsText(run: Readonly<PayrollRun> | undefined, withAdvice = fal
         `تغيّر الراتب أو التأمينات أو الضريبة أو المشروع أو الحضور أو الإجازات بعد إعداد المسير: ${listed(changed.map(empNm))}.`,
         `Salary, insurance, tax, project, attendance or leave has changed since the payroll was prepared: ${listed(changed.map(empNm))}.`,
       ),
+    raised.length && raisedText(raised, withAdvice),
     ...partMonth.map((id) =>
       L(
         `المسير يدفع شهراً كاملاً لـ ${empNm(id)}، وخدمته لا تغطي إلا جزءاً منه.`,

@@ -2,17 +2,28 @@ import { monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { sum } from '../../ledger/money.ts';
 import type { CompanyData, Employee, PayrollRun } from '../../ledger/records.ts';
 import { attDays, attRec, type DayStatus } from '../attendance/attendance.rules.ts';
+import {
+  daysByEmployee,
+  hoursStayed,
+  type MissingRecords,
+  type Months,
+  missingRecords,
+} from '../attendance/attendance-gaps.rules.ts';
 import { wage } from '../basics.rules.ts';
 import type { FinalSettlement, PayItem } from '../records.rules.ts';
 import { payAdj } from './pay.rules.ts';
 import { daysForPayroll, settledDays } from './salary-days.rules.ts';
 
-/** Work that is recorded, and that no payroll pays. */
+/** Work that no payroll pays, because of what is recorded or missing. */
 
 export interface UnpaidWork {
   /** Overtime on days without presence, by employee. */
   overtime: { emp: string; dates: string[] }[];
-  /** Employees who were deactivated before they were paid for their last days. */
+  /** Hours after the end of the shift that nobody has approved, by employee. */
+  stayed: { emp: string; hours: number }[];
+  /** Missing records that are deducted as absence. */
+  unrecorded: MissingRecords;
+  /** Employees who left, or were deactivated, before they were paid for their last days. */
   leavers: { emp: string; lastDay: string }[];
   /** New employees whose first months were posted without them, and what they have earned then. */
   starters: { emp: string; amount: number }[];
@@ -21,16 +32,38 @@ export interface UnpaidWork {
 /** Whether overtime of the day is left out by mistake. Somebody on leave or marked absent did none, whatever was planned. */
 const lacksPresence = (day: DayStatus): boolean => ['H', 'W', ''].includes(day.st) || (day.st === 'A' && !!day.auto);
 
-function unpaidOvertime(d: CompanyData, employee: Employee, period: string, today: string): string[] {
+function unpaidOvertime(d: CompanyData, employee: Employee, period: string, days: Iterable<[string, DayStatus]>): string[] {
   const stored = attRec(d, employee.id, period)?.days ?? {};
-  // Most overtime has clock times, so that the month need not be read again.
-  if (!Object.values(stored).some((day) => day.ot && (day.st === 'H' || !(day.in || day.out)))) return [];
-  const days = [...attDays(d, employee, period, today)];
-  return days.filter(([date, day]) => stored[date.slice(8)]?.ot && lacksPresence(day)).map(([date]) => date);
+  return [...days].filter(([date, day]) => stored[date.slice(8)]?.ot && lacksPresence(day)).map(([date]) => date);
 }
+
+/** The latest posted payroll before a month. */
+const lastPosted = (d: CompanyData, before: string): PayrollRun | undefined =>
+  d.payrolls
+    .filter(({ status, period }) => status === 'posted' && period < before)
+    .sort((a, b) => (a.period < b.period ? 1 : -1))[0];
+
+const isOvertime = ({ type }: PayItem): boolean => type === 'ot';
 
 const draftOf = (d: CompanyData, id: string): FinalSettlement | undefined =>
   d.settlements.find(({ emp, status }) => emp === id && status === 'draft');
+
+/**
+ * The hours after the shift that nobody has approved. They may have been forgotten, unless the payroll before has left those of
+ * the same employee unpaid, too.
+ */
+function unapproved(d: CompanyData, months: Months, period: string, today: string): UnpaidWork['stayed'] {
+  const stayed = [...months].flatMap(([employee, days]) => {
+    const hours = hoursStayed(d, employee, days);
+    return hours ? { employee, hours } : [];
+  });
+  const last = stayed.length ? lastPosted(d, period) : undefined;
+  if (!last) return stayed.map(({ employee, hours }) => ({ emp: employee.id, hours }));
+  const news = stayed.filter(({ employee }) => !hoursStayed(d, employee, attDays(d, employee, last.period, today)));
+  // Otherwise, the company pays no overtime, or pays it by pay items.
+  const paysHours = news.length === stayed.length || last.lines.some(({ ot }) => ot);
+  return paysHours ? news.map(({ employee, hours }) => ({ emp: employee.id, hours })) : [];
+}
 
 /** The last working day of somebody who was deactivated, as far as it was entered. */
 function endOf(d: CompanyData, { id, end }: Employee, period: string, today: string): string | undefined {
@@ -72,22 +105,41 @@ function monthsMissed(d: CompanyData, { id, hire = '', leaveOpenDate = '' }: Emp
   return months.includes(ymOf(hire)) && !since.some((run) => hasLine(run, id)) ? months : [];
 }
 
+/** Whether an employee joined after the payroll of the month before was posted, left in that month and is unpaid. */
+function cameAndWent(d: CompanyData, employee: Employee, period: string): boolean {
+  const { hire = '', end = '' } = employee;
+  const month = ymAdd(period, -1);
+  const isOfMonth = ymOf(hire) === month && ymOf(end) === month;
+  return isOfMonth && monthsMissed(d, employee, period).length > 0 && hasUnpaidDays(d, employee, end, month);
+}
+
 export function unpaidWork(d: CompanyData, run: Readonly<PayrollRun>, today: string): UnpaidWork {
   const { period } = run;
   const inRun = new Set(run.lines.map(({ emp }) => emp));
   const earned = d.payItems.filter((item) => item.period === period && item.kind === 'earn');
   const hasItem = (id: string, test: (item: PayItem) => boolean): boolean => earned.some((item) => item.emp === id && test(item));
 
-  const work: UnpaidWork = { overtime: [], leavers: [], starters: [] };
+  const staff = d.employees.filter(({ id }) => inRun.has(id));
+  const months = daysByEmployee(d, staff, period, today);
+  const work: UnpaidWork = {
+    overtime: [],
+    stayed: unapproved(d, months, period, today).filter(({ emp }) => !hasItem(emp, isOvertime)),
+    unrecorded: missingRecords(months),
+    leavers: [],
+    starters: [],
+  };
   for (const employee of d.employees) {
     const emp = employee.id;
-    if (inRun.has(emp)) {
-      const dates = unpaidOvertime(d, employee, period, today);
-      if (dates.length && !hasItem(emp, ({ type }) => type === 'ot')) work.overtime.push({ emp, dates });
+    const days = months.get(employee);
+    if (days) {
+      const dates = unpaidOvertime(d, employee, period, days);
+      if (dates.length && !hasItem(emp, isOvertime)) work.overtime.push({ emp, dates });
       const amount = sum(monthsMissed(d, employee, period), (month) => wage(employee) - payAdj(d, employee, month, {}).proDed);
       // The amount may have been rounded, or calculated by other days than 30 a month.
-      const paysIt = (item: PayItem): boolean => item.type === 'other' || Math.abs(item.amount - amount) < 1;
+      const paysIt = (item: PayItem): boolean => Math.abs(item.amount - amount) < (item.type === 'other' ? amount / 2 : 1);
       if (amount > 0 && !hasItem(emp, paysIt)) work.starters.push({ emp, amount });
+    } else if (cameAndWent(d, employee, period)) {
+      work.leavers.push({ emp, lastDay: employee.end as string });
     } else if (employee.active === false) {
       const lastDay = endOf(d, employee, period, today);
       if (lastDay && hasUnpaidDays(d, employee, lastDay, period)) work.leavers.push({ emp, lastDay });

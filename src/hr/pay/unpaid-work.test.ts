@@ -2,10 +2,11 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
 import { GATE, S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
+import { datesFrom } from '../../ledger/dates.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import type { Employee, PayLine } from '../../ledger/records.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
-import { importClockDays, recordHoliday, saveDay } from '../attendance/attendance.ts';
+import { fillPresent, importClockDays, recordHoliday, saveDay } from '../attendance/attendance.ts';
 import { postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
 import { recordLeave } from '../leave/leaves.ts';
 import { addPayItem } from './pay-items.ts';
@@ -73,6 +74,9 @@ describe('an ordinary month says nothing', () => {
     ['a leaver whose settlement pays the days', () => [postSettlement(settle(12).id), deactivate()]],
     ['a leaver whose draft settlement pays the days', () => [settle(12), deactivate()]],
     ['an owner who clocks in without pay', () => [S.payrolls[0]?.lines.shift(), clocked('06', '08:00', '17:00'), deactivate()]],
+    ['overtime from the clock that a pay item pays', () => [clocked('06', '08:00', '19:00'), addItem('Salem', 'ot', 90)]],
+    ['somebody who came later and left later', () => clocked('06', '10:00', '19:00')],
+    ['somebody who stayed for a moment', () => clocked('06', '08:00', '17:25')],
     ['somebody who starts in this month', () => hired('Ali', { hire: '2026-07-12' })],
     ['somebody whose first days an item pays', () => [hired('Ali', { hire: '2026-06-28' }), addItem('Ali', 'other', 290.32)]],
     ['somebody from before the first payroll', () => hired('Ali', { hire: '2019-02-01' })],
@@ -93,7 +97,11 @@ describe('overtime without presence is named, and paid once the day is changed a
     [
       'without clock times, so counted as absent',
       '6',
-      () => [Object.assign(S, { hrSet: { absentNoPunch: true } }), overtime('06')],
+      () => [
+        Object.assign(S, { hrSet: { absentNoPunch: true } }),
+        Object.assign(person('Mona'), { end: '2026-06-30' }),
+        overtime('06'),
+      ],
     ],
     ['of a night shift', '3', () => [shift('22:00', '06:00'), overtime('03')]],
   ])('%s', (_, day, happens) => {
@@ -131,11 +139,66 @@ describe('a leaver who was deactivated before the last payroll is named, until t
   });
 });
 
+test('a draft names who stayed without approved overtime, once where it stays unpaid', () => {
+  const august = (): string => gapsText(preparePayroll('2026-08'));
+  clocked('06', '08:00', '19:30');
+  expect(july()).toMatch(/^Stayed after the shift without approved overtime, so it isn't paid: Salem \(2\.5 h\)\. To pay it/);
+  overtime('06', { in: '08:00', out: '19:30' });
+  recalculated('Salem');
+  expect(july()).toBe('');
+
+  postPayroll(S.payrolls[1]?.id ?? '');
+  onDay('2026-08-31');
+  const days = ['Salem', 'Mona'].map((emp) => ({ emp, date: '2026-08-10', in: '08:00', out: '18:00' }));
+  completed(importClockDays(days));
+  expect(august()).toMatch(/paid: Salem .*Mona/);
+  postPayroll(S.payrolls[2]?.id ?? '');
+  onDay('2026-09-30');
+  completed(importClockDays(days.map((day) => ({ ...day, date: '2026-09-10' }))));
+  expect(gapsText(preparePayroll('2026-09'))).toBe('');
+});
+
+test('where missing times count as absence, a draft names forgotten days and people, and "Fill present" mends them', () => {
+  Object.assign(S, { hrSet: { absentNoPunch: true } });
+  hired('Ali');
+  hired('Manager');
+  const dates = [...datesFrom('2026-07-01', '2026-07-31')].filter((date) => date !== '2026-07-21');
+  const clock = (emp: string, missed = '') =>
+    completed(importClockDays(dates.flatMap((date) => (date === missed ? [] : { emp, date, in: '08:00', out: '17:00' }))));
+  for (const emp of ['Salem', 'Mona']) clock(emp);
+  clock('Ali', '2026-07-07');
+  recordHoliday('2026-07-28', '2026-07-28');
+  const deducted = (): unknown[] => S.payrolls.at(-1)?.lines.map(({ absDed = 0 }) => absDed) ?? [];
+
+  expect(july()).toMatch('deducted as absence: 21 Jul for most employees, the whole month for Manager. In the attendance sheet');
+  expect(deducted()).toEqual([100, 100, 200, 2100]);
+  fillPresent('2026-07');
+  recalculated('Ali');
+  expect([july(), deducted()]).toEqual(['', [0, 0, 100, 0]]);
+});
+
+test('who joined after the payroll and left in the same month is named once, until a settlement pays the days', () => {
+  hired('Ali', { hire: '2026-06-26', end: '2026-06-28' });
+  expect(july()).toMatch("whose last days aren't paid: Ali (until 28 Jun). To pay them, enter the days in the final settlement");
+  postPayroll(S.payrolls[1]?.id ?? '');
+  expect(gapsText(preparePayroll('2026-08'))).toBe('');
+
+  S.payrolls.splice(1);
+  postSettlement(saveSettlement({ emp: 'Ali', date: '2026-06-28', reason: 'end', salDays: 3, add: 0, ded: 0 }).id);
+  expect(july()).toBe('');
+});
+
 test('the first draft with somebody who started after a payroll was posted names what is missing, until an item pays it', () => {
   hired('Ali', { hire: '2026-06-28' });
   addPayItem({ emp: 'Ali', period: '2026-06', kind: 'earn', type: 'other', amount: 300 });
   expect(GATE.msg).toMatch("the item won't be paid, as this month's payroll is already posted");
   expect(july()).toMatch("as that month's payroll was posted without them: Ali 300.00.");
+
+  // Something else of this type, such as a refund.
+  addItem('Ali', 'other', 40);
+  recalculated('Ali');
+  expect(july()).toMatch('Ali 300.00.');
+  S.payItems.pop();
 
   addItem('Ali', 'bonus', 300);
   expect(recalculated('Ali')).toMatchObject({ add: 300, gross: 3300 });
