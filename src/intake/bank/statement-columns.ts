@@ -25,7 +25,7 @@ import { isKind, isPaidOut, seemsPaid, sideOf } from './side-words.ts';
  */
 
 export type StatementColumn =
-  'date' | 'value' | 'desc' | 'more' | 'ref' | 'debit' | 'credit' | 'amount' | 'fee' | 'side' | 'balance' | 'status';
+  'date' | 'value' | 'desc' | 'more' | 'ref' | 'debit' | 'credit' | 'amount' | 'gross' | 'fee' | 'side' | 'balance' | 'status';
 
 /** The position of each column; those that the statement lacks are absent. */
 export type StatementColumnMap = { readonly [column in StatementColumn]?: number | undefined };
@@ -315,6 +315,61 @@ const hasAllOf = (lines: Rows, one: number, other: number): boolean =>
     return !amount || amount * (writtenAmount(row[one]) ?? 0) > 0;
   });
 
+/** Titles of fees, and of what is left after them. */
+const FEE = /\b(?:fees?|charges?|commissions?|mdr|discounts?|deductions?)\b|رسوم|رسم|عمول|خصم|استقطاع/;
+const LEFT = /\b(?:after|before|net)\b|\S less\b|بعد|قبل|صافي/;
+/** Titles of a part of an order, besides which all the rest arrives as well, and of amounts that were sent to others. */
+const PART = /\bsub ?total|\b(?:order|items?|products?|goods|price|principal)\b|فرعي|طلب|منتجات|اصناف|سعر|اصل/;
+const SENT = /\b(?:debited|withdrawn|sent|recipient|beneficiary)\b|مخصوم|مسحوب|مرسل|مستفيد/;
+
+/** Titles of what was paid with its fee. */
+const TOTAL = /^(?:total|اجمالي|مجموع)(?: (?:amount|مبلغ))?$/;
+
+const isFee = ({ title: { text } }: Column): boolean => FEE.test(text) && !LEFT.test(text);
+
+/** A column with its amounts, their total, and that without signs. */
+type Amounts = Column & { cells: readonly number[]; total: number; size: number };
+
+/** Whether a line has what is left of an amount after charges, or nothing yet. A refund may have its sign only there. */
+function isLeft(line: number, gross: Amounts, charges: readonly Amounts[], net: Amounts): boolean {
+  const [whole = 0, left = 0, ...parts] = [gross, net, ...charges].map(({ cells }) => cells[line] ?? 0);
+  const taken = [whole - left, ...(left < 0 ? [whole + left] : [])].map(Math.abs);
+  const totals = [sum(parts, Math.abs), Math.abs(sum(parts))];
+  return !left || taken.some((one) => totals.some((total) => Math.abs(one - total) < 0.015));
+}
+
+/**
+ * The columns with sales and with what has arrived of them after fees, in every line that has arrived. The charges are a fee, a fee and
+ * another column such as its VAT, or all that stand between the two. Where several columns fit, the one with least has arrived.
+ */
+function netAmong(figures: readonly Column[], lines: Rows): { gross: number; net: number } | undefined {
+  const money = figures.filter(({ filled, is }) => filled.length && is !== 'balance');
+  if (!money.some(isFee)) return undefined;
+
+  const decimalCommas = hasDecimalCommas(lines.flatMap((row) => money.map(({ at }) => row[at])));
+  const columns = money.map((column): Amounts => {
+    const cells = lines.map((row) => writtenAmount(row[column.at], decimalCommas) ?? 0);
+    return { ...column, cells, total: sum(cells), size: sum(cells, Math.abs) };
+  });
+  const fees = columns.filter((column) => isFee(column) && column.size);
+  const sales = columns.filter((column) => !isFee(column) && column.size && !SENT.test(column.title.text));
+  const nets = sales
+    .filter(({ title, cells }) => !PART.test(title.text) && 2 * cells.filter(Boolean).length > lines.length)
+    .sort((a, b) => a.total - b.total);
+  for (const net of nets)
+    for (const gross of sales) {
+      // "Paid out" may be what a payment service has paid, or a payment of the company beside its total.
+      if (gross.total <= net.total || (net.is === 'debit' && isCalled(gross.title, TOTAL))) continue;
+      const others = columns.filter((column) => column !== gross && column !== net && column.size < net.size);
+      const between = others.filter(({ at }) => at > gross.at !== at > net.at);
+      const ways = [...fees.flatMap((fee) => others.map((other) => [...new Set([fee, other])])), between];
+      const areCharges = (charges: readonly Amounts[]): boolean =>
+        charges.some((column) => fees.includes(column)) && net.cells.every((_, i) => isLeft(i, gross, charges, net));
+      if (ways.some(areCharges)) return { gross: gross.at, net: net.at };
+    }
+  return undefined;
+}
+
 /** The columns, after titles whose meaning depends on the other columns have been read, too. */
 function withTitlesBeside(columns: readonly Column[], lines: Rows): Column[] {
   const figures = columns.filter(({ kind }) => kind === 'figure');
@@ -322,8 +377,12 @@ function withTitlesBeside(columns: readonly Column[], lines: Rows): Column[] {
   const isOfCard =
     !isNamed('credit') && [PURCHASES, PAYMENTS].every((name) => figures.some(({ title }) => isCalled(title, name)));
   const foreign = figures.filter(({ is, title }) => is === 'amount' && !isBilled(title));
+  const { gross, net } = netAmong(figures, lines) ?? {};
   const meaningOf = (column: Column): string | undefined => {
     const { at, title, is } = column;
+    // Unless the balance changes by the whole amount, since fees are taken once a month.
+    if (at === net) return 'billed';
+    if (at === gross) return 'gross';
     if (isBilled(title) && foreign.some((other) => hasAllOf(lines, at, other.at))) return 'billed';
     // The amounts that are paid to a card come in.
     if (isOfCard && isCalled(title, PURCHASES)) return 'debit';
@@ -404,7 +463,7 @@ function moneyAmong(
     return found.sort((a, b) => Number(named.includes(b)) - Number(named.includes(a)));
   };
   const billed = having('billed');
-  const titled = [having('debit'), having('credit'), having('billed', 'amount', 'side')];
+  const titled = [having('debit'), having('credit'), having('billed', 'amount', 'gross', 'side')];
   const isOfCodes = ({ filled }: Column): boolean => filled.some((cell) => typeof cell === 'string' && /^0\d/.test(cell));
   const others = money.filter((column) => isNumbered(column) || isOfCodes(column)).map(({ at }) => at);
   const [balances, untitled] = [having('balance'), having(undefined).filter((at) => !others.includes(at))];
@@ -556,11 +615,12 @@ export function bDetect(rows: Rows, { columns: columnsChosen = {}, ...earlier }:
   // When nothing else tells what was paid, the title of the column has to.
   const isTold = !!running || isSigned || side !== undefined || columns[amount ?? -1]?.is;
   const amounts = isTold ? money : { debit, credit, balance };
-  const used = [...Object.values(amounts), side?.isText ? undefined : side?.at];
+  const gross = figures.find(({ is }) => is === 'gross')?.at;
+  const used = [...Object.values(amounts), gross, side?.isText ? undefined : side?.at];
   const free = of('text', 'figure').filter(({ at, filled }) => filled.length && !used.includes(at));
   const { fee } = amount === undefined ? {} : columnsNamed(columns, FEES);
   const status = of('text').find(({ title }) => isCalled(title, STATUS))?.at;
-  const map = { ...days, ...amounts, fee, side: side?.at, status, ...textsAmong(free, lines, status) };
+  const map = { ...days, ...amounts, gross, fee, side: side?.at, status, ...textsAmong(free, lines, status) };
   return { hdr, titles, map, hasSigns, agreeing: running?.signs.size ?? 0 };
 }
 
@@ -614,40 +674,11 @@ function withOverdrafts(rows: Rows): Rows {
   return rows;
 }
 
-/** Titles of what is left of an amount after its fee. */
-const NET = /\b(?:net|total|payout|settled)\b|صافي|اجمالي/;
-
-/** The rows with what the account got instead of amounts before their fees, if a column says it in all of them. */
-function withNets(rows: Rows, { hdr, titles, map: { amount = -1, fee = -1 } }: StatementHead): Rows {
-  const nets = titles.flatMap((title, at) => (at !== amount && at !== fee && NET.test(wordsOf(title)) ? at : []));
-  const lines = rows.slice(hdr + 1).filter((row) => writtenAmount(row[amount]));
-  const decimalCommas = hasDecimalCommas(lines.flatMap((row) => [amount, fee, ...nets].map((at) => row[at])));
-  const figure = (row: Row, at: number): number => writtenAmount(row[at], decimalCommas) ?? 0;
-  const chargedIn = (row: Row, net: number): number => r2(figure(row, amount) - figure(row, net));
-  // The VAT of the fee may have a column of its own.
-  const areCharges = (net: number, vat: number): boolean =>
-    lines.every((row) => {
-      const charges = Math.abs(figure(row, fee)) + (vat === fee ? 0 : Math.abs(figure(row, vat)));
-      return Math.abs(Math.abs(chargedIn(row, net)) - charges) < 0.015;
-    });
-  const net = nets.find(
-    (at) =>
-      sum(lines, (row) => chargedIn(row, at)) > 0 && titles.some((_, vat) => vat !== amount && vat !== at && areCharges(at, vat)),
-  );
-  if (net === undefined) return rows;
-  const paid = new Set(lines);
-  const after = (row: Row): CellContent[] =>
-    row.map((cell, at) => (at === amount ? figure(row, net) : at === fee ? Math.max(chargedIn(row, net), 0) : cell));
-  return rows.map((row) => (paid.has(row) ? after(row) : row));
-}
-
 /** The rows with amounts after their fees, if only these change the balance: -300.00 with a fee of 1.50 takes 301.50 from it. */
 function withFees(rows: Rows): Rows {
-  const head = bDetect(rows);
-  const { hdr, map, agreeing } = head;
+  const { hdr, map, agreeing } = bDetect(rows);
   const { amount = -1, balance = -1, fee = -1 } = map;
-  if (Math.min(amount, fee) < 0) return rows;
-  if (balance < 0) return withNets(rows, head);
+  if (Math.min(amount, balance, fee) < 0) return rows;
   const decimalCommas = hasDecimalCommas(rows.slice(hdr + 1).flatMap((row) => [row[amount], row[fee], row[balance]]));
   const reduced = rows.map((row, at) => {
     const [whole, charged] = [amount, fee].map((column) => writtenAmount(row[column], decimalCommas));

@@ -239,9 +239,40 @@ test.each<[string, table: string, amounts: number[]]>([
   ['beside a gross amount', 'Date,Order,Gross,Fees,Net\n{1},A1,100,2,98\n{2},A2,70,1,69', [98, 69]],
   ['called a total', 'Date,Order,Amount,Fee,Total\n{1},A1,100,2,98\n{2},A2,70,1,69', [98, 69]],
   ['unless the customer pays it', 'Date,Order,Amount,Fee,Total\n{1},A1,100,2,102\n{2},A2,70,1,71', [100, 70]],
+  [
+    'whatever it is called, from right to left',
+    'المحول,محتجز,ضريبة العمولة,عمولة التطبيق,قيمة الطلب,التاريخ\n87.70,10,0.30,2,100,{1}\n68.85,0,0.15,1,70,{2}',
+    [87.7, 68.85],
+  ],
+  [
+    'with signs only for what is left, and one line that is pending',
+    'Date,Type,Amount,MDR,Credited,Status\n{1},Sale,100,2,98,Paid\n{2},Refund,50,0,-50,Paid\n{3},Sale,70,,,Authorised',
+    [98, -50],
+  ],
+  [
+    'unless the balance changes by the whole amount',
+    'Date,Order,Sale value,Fee,Payout,Balance\n{1},A1,100,2,98,600\n{2},A2,70,1,69,670\n{3},A3,50,1,49,720',
+    [100, 70, 50],
+  ],
+  [
+    'unless the fee is another part of the order',
+    'Date,Order,Amount,Delivery fee,Subtotal\n{1},A1,110,10,100\n{2},A2,80,10,70',
+    [110, 80],
+  ],
+  ['unless it was sent', 'Date,Beneficiary,Total debited,Fee,Amount sent\n{1},A,102,2,100\n{2},B,71,1,70', []],
+  ['unless it was paid', 'Date,Beneficiary,Debit,Fee,Total\n{1},A,100,2,102\n{2},B,70,1,71', [-100, -70]],
 ])('the account got what is left of an amount after its fee: %s', (_, table, amounts) => {
   const { lines } = readTable(rowsOf([{ name: '', rows: bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')) }]));
   expect(lines.map(({ amt }) => amt)).toEqual(amounts);
+});
+
+test('the fee of a sale is known with its VAT, and sales that have yet to arrive are counted', () => {
+  const rows = bCSV(`Date,Order,Sale value,Commission,VAT,Payout
+2026-03-01,A1,100,2,0.30,97.70
+2026-03-02,A2,50,1,0.15,48.85
+2026-03-03,A3,70,,,
+Total,,220,3,0.45,146.55`);
+  expect(readTable(rows)).toMatchObject({ lines: [{ fee: 2.3 }, { fee: 1.15 }], undone: 1 });
 });
 
 test('a narrative over several columns and rows, and the reference that most lines have', () => {

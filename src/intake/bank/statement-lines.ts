@@ -309,7 +309,7 @@ function dayOf(row: FileRow, amt: number, above: MarkedLine | undefined): { date
 
 /** The lines of a table. Rows without a date or an amount are titles, totals and further texts of a line. */
 function linesIn(table: ReadTable, style: WrittenStyle): MarkedLine[] {
-  const { date: dayAt = -1, desc: descAt, more, ref = -1, fee: feeAt = -1, side = -1 } = table.map;
+  const { date: dayAt = -1, desc: descAt, more, ref = -1, gross, fee: feeAt = -1, side = -1 } = table.map;
   const texts = [descAt, more].filter((at) => at !== undefined).sort((a, b) => a - b);
   const amountOf = (row: FileRow): ReturnType<typeof amountIn> => amountIn(row, textIn(row.cells[side]));
   const lines: MarkedLine[] = [];
@@ -321,7 +321,8 @@ function linesIn(table: ReadTable, style: WrittenStyle): MarkedLine[] {
     const day = change && dayOf(row, change.amt, textIn(cells[dayAt]) ? undefined : last);
     if (change && day?.date) {
       const value = row.date('value');
-      const fee = Math.abs(writtenAmount(cells[feeAt], style.decimalCommas) ?? 0);
+      const figureIn = (at: number): number => Math.abs(writtenAmount(cells[at], style.decimalCommas) ?? 0);
+      const fee = gross === undefined ? figureIn(feeAt) : Math.max(r2(Math.sign(change.amt) * figureIn(gross) - change.amt), 0);
       last = {
         row: cells,
         date: day.date,

@@ -1,4 +1,5 @@
 import { writtenAmount } from '../../kernel/written-amounts.ts';
+import { isDay } from '../../output/import/file/column-contents.ts';
 import { wordsOf } from '../../output/import/file/import-columns.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementLineDraft } from './bank.rules.ts';
@@ -26,16 +27,19 @@ function isReturn(line: StatementLineDraft, { amt, date, desc }: StatementLineDr
 }
 
 /**
- * The rows with an amount that are pending or failed. Some changed the account all the same: the balance holds them. Where it doesn't
+ * The rows with an amount that are pending or failed, and sales that a payment service has yet to pay. Some changed the account all the same: the balance holds them. Where it doesn't
  * tell, a failed transfer that another line takes back had been paid. `lines` are those of the rows, oldest first.
  */
 export function undoneRows<Line extends StatementLineDraft & { row: Row }>(
   rows: Rows,
-  { status = -1, debit, credit, amount }: StatementColumnMap,
+  { date = -1, status = -1, debit, credit, amount, gross = -1 }: StatementColumnMap,
   lines: readonly Line[],
 ): Set<Row> {
   const hasAmount = (row: Row): boolean => [debit, credit, amount].some((at = -1) => writtenAmount(row[at]));
-  const undone = new Set(rows.filter((row) => (isPending(row[status]) || isFailed(row[status])) && hasAmount(row)));
+  // A payment service has yet to pay sales without an amount after fees.
+  const isUndone = (row: Row): boolean =>
+    hasAmount(row) ? isPending(row[status]) || isFailed(row[status]) : !!writtenAmount(row[gross]) && isDay(row[date] ?? '');
+  const undone = new Set(rows.filter(isUndone));
   if (!undone.size) return undone;
 
   const { size } = undone;
