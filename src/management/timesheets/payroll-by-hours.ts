@@ -1,14 +1,16 @@
+import { attDays } from '../../hr/attendance/attendance.rules.ts';
+import { settingsOn } from '../../hr/working-hours.rules.ts';
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
-import { monthEnd } from '../../ledger/dates.ts';
-import { project, role } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { monthEnd, todayISO } from '../../ledger/dates.ts';
+import { employee, project, role } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { gather } from '../../ledger/posting/entry-lines.ts';
 import { saveJournalDraft } from '../../ledger/posting/posting.ts';
-import type { JournalEntry, JournalLine, PayLine, PayrollRun } from '../../ledger/records.ts';
+import type { Employee, JournalEntry, JournalLine, PayLine, PayrollRun } from '../../ledger/records.ts';
 import { spreadEntry } from './payroll-spread.ts';
-import { totalHours, tsHours } from './timesheets.ts';
+import { ofEmployee, totalHours, tsHours } from './timesheets.ts';
 
 /** Spreads the gross pay of a month over the projects by approved hours. */
 
@@ -34,6 +36,31 @@ function linesOf({ emp, gross, dept, proj, cc }: PayLine, month: string): Journa
   }
   const salaries = role(dept === 'project' ? 'pay_proj' : 'pay_admin');
   return moved ? [...lines, { acc: salaries, dr: 0, cr: moved, proj, cc, ct: '', note: '' }] : [];
+}
+
+/** The hours of a month on which somebody worked, or may have. */
+function hoursWorked(person: Readonly<Employee>, month: string): number {
+  const days = [...attDays(S, person, month, todayISO())].filter(([, { st }]) => st === 'P' || st === '');
+  return sum(days, ([date]) => settingsOn(S, date).hours);
+}
+
+export interface FewHours {
+  emp: string;
+  hours: number;
+  /** The part of the pay that moves to projects. */
+  share: number;
+}
+
+/** Whose pay moves though less than half of the month's hours are approved. */
+export function fewHours({ lines, period }: Readonly<PayrollRun>): FewHours[] {
+  const approved = tsHours({ from: `${period}-01`, to: monthEnd(period), ok: true });
+  return lines.flatMap((line) => {
+    const hours = totalHours(ofEmployee(approved, line.emp));
+    const person = employee(line.emp);
+    if (!hours || !person || hours >= hoursWorked(person, period) / 2) return [];
+    const moved = linesOf(line, period).at(-1)?.cr;
+    return moved ? { emp: line.emp, hours, share: moved / line.gross } : [];
+  });
 }
 
 /** Whether the user sees what each employee has earned. */

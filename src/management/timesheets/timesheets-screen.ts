@@ -1,10 +1,11 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { CO_ID, P, S, UI } from '../../kernel/state.ts';
-import { L, ltr, nm } from '../../kernel/texts.ts';
+import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { addDays, isMonth, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { employee, project } from '../../ledger/lookups.ts';
 import { fmt, r4 } from '../../ledger/money.ts';
+import type { PayrollRun } from '../../ledger/records.ts';
 import { chCard, donut } from '../../shell/charts.ts';
 import { lazySel } from '../../shell/choices.ts';
 import { figure, fld, inp, type Option, opt } from '../../shell/fields.ts';
@@ -19,10 +20,20 @@ import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
 import { can } from '../../tenancy/rights.ts';
 import { redrawLater } from '../redraw-later.ts';
 import { statusDot } from '../status-dot.ts';
-import { isDetailed, NO_DETAILS, postedRun, spreadPayroll } from './payroll-by-hours.ts';
+import { fewHours, isDetailed, NO_DETAILS, postedRun, spreadPayroll } from './payroll-by-hours.ts';
 import { spreadEntry } from './payroll-spread.ts';
 import type { TimesheetEntry } from './timesheets.rules.ts';
-import { copyWeek, decideWeek, enterHours, isApproved, MOST_HOURS, totalHours, tsHours, weekOf } from './timesheets.ts';
+import {
+  copyWeek,
+  decideWeek,
+  enterHours,
+  isApproved,
+  MOST_HOURS,
+  ofEmployee,
+  totalHours,
+  tsHours,
+  weekOf,
+} from './timesheets.ts';
 
 /** The week of one employee by project and day, and what the month's hours cost by project. */
 
@@ -147,7 +158,6 @@ function weekPanel(): Html {
 /* The month */
 
 const onProject = groupedBy(({ proj }: TimesheetEntry) => [proj]);
-const ofEmployee = groupedBy(({ emp }: TimesheetEntry) => [emp]);
 
 function hoursByProject(approved: readonly TimesheetEntry[]): Html {
   const parts = [...new Set(approved.map(({ proj }) => proj))].map((id) => ({
@@ -181,6 +191,27 @@ function hoursByEmployee(logged: readonly TimesheetEntry[]): Html {
   );
 }
 
+/** Eight hours on a project would move the pay of the whole month. */
+function fewHoursNote(run: Readonly<PayrollRun>): Html | false {
+  const names = listed(
+    fewHours(run).map(({ emp, hours, share }) => {
+      const percent = ltr(`${Math.round(share * 100)}%`);
+      return `${nm(employee(emp))} (${L(`${ltr(hours)} س، إلى المشاريع ${percent}`, `${hours} h, to projects ${percent}`)})`;
+    }),
+  );
+  return (
+    !!names &&
+    html`
+      <p class="warn">
+        ${L(
+          `ساعاتهم المعتمدة قليلة، والقيد يوزّع راتب الشهر كله بحسبها: ${names}. أدخل باقي ساعاتهم أعمالاً داخلية واعتمدها أولاً.`,
+          `Few approved hours, by which the pay of the whole month is spread: ${names}. Enter and approve their other hours as internal work first.`,
+        )}
+      </p>
+    `
+  );
+}
+
 /** Whether the month's payroll is spread over the projects, or can be. */
 function spreadState(month: string): Html {
   const spread = spreadEntry(month);
@@ -205,6 +236,7 @@ function spreadState(month: string): Html {
         "Spreads each employee's gross pay over projects in proportion to approved hours, as a draft entry for review.",
       )}
     </p>
+    ${fewHoursNote(run)}
     <div class="row">
       <button class="btn primary" data-a="tsalloc" data-v="${month}">${L('إعداد القيد', 'Prepare entry')}</button>
     </div>

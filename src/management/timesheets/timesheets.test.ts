@@ -1,12 +1,13 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
+import { addDays } from '../../ledger/dates.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { deleteDraft, postDraft, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
-import { spreadPayroll } from './payroll-by-hours.ts';
+import { fewHours, spreadPayroll } from './payroll-by-hours.ts';
 import { install, spreadEntry } from './payroll-spread.ts';
 import { copyWeek, decideWeek, enterHours, isApproved, weekOf } from './timesheets.ts';
 
@@ -86,6 +87,17 @@ describe('payroll by hours', () => {
     work('Admin', { P1: 0.125, P2: 0.125 });
     postPayroll(preparePayroll('2026-06').id);
     expect(spreadPayroll('2026-06').lines).toMatchObject([{ dr: 5000 }, { dr: 5000 }, { cr: 10_000 }]);
+  });
+
+  test('names whose pay would move by few hours of the month', () => {
+    const weeks = ['2026-06-01', '2026-06-08', '2026-06-15'];
+    for (const monday of weeks) {
+      for (let day = 0; day < 5; day++) enterHours('Clerk', addDays(monday, day), 'P1', 8);
+      decideWeek('Clerk', monday, true);
+    }
+    work('Admin', { P1: 6, '': 2 });
+    work('Site', { P2: 8 });
+    expect(fewHours(postPayroll(preparePayroll('2026-06').id))).toEqual([{ emp: 'Admin', hours: 8, share: 0.75 }]);
   });
 
   test('can be done again after a reversal; until then the payroll stands', () => {

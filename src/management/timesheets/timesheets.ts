@@ -4,6 +4,7 @@ import { CURU, S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { addDays } from '../../ledger/dates.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import { employee } from '../../ledger/lookups.ts';
 import { r4 } from '../../ledger/money.ts';
 import './timesheets.rules.ts';
@@ -31,6 +32,8 @@ export const tsHours = ({ emp, proj, from, to, ok }: TimesheetFilter): Timesheet
       (!to || entry.date <= to) &&
       (!ok || entry.st === 'ok'),
   );
+
+export const ofEmployee = groupedBy(({ emp }: TimesheetEntry) => [emp]);
 
 /** The entries of an employee in the week that begins on that Monday. */
 export const weekOf = (emp: string, monday: string): TimesheetEntry[] =>
