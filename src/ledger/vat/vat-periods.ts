@@ -334,7 +334,7 @@ export function isVatPaid(period: VatPeriod): boolean {
 }
 
 interface LaterChange {
-  /** The present net amount less the settled one. */
+  /** What later entries have added to the net amount. */
   difference: number;
   /** The periods with which the difference is settled. */
   paidWith: VatPeriod[];
@@ -345,8 +345,7 @@ export function changeSince(
   { from, to, filed, je }: Readonly<VatSettlement>,
   now = vatReturn(from, to).net,
 ): LaterChange | undefined {
-  const difference = filed === undefined ? 0 : r2(now - filed);
-  if (!difference) return undefined;
+  if (filed === undefined || now === filed) return undefined;
   const postedAt = (id: string): string => entry(id)?.at ?? '';
   const settlements = S.vatReturns.toSorted((a, b) => (a.to < b.to ? -1 : 1));
   const next = vatPeriodOn(addDays(settlements.at(-1)?.to ?? to, 1));
@@ -359,5 +358,7 @@ export function changeSince(
     const period = settlements.find((later) => later.to > to && postedAt(later.je) >= at) ?? next;
     paid.set(period, r2((paid.get(period) ?? 0) + out - inn));
   }
-  return { difference, paidWith: [...paid].flatMap(([period, amount]) => (amount ? period : [])) };
+  // Earlier releases have settled the VAT on bills of clearing agents without counting it in the return: that is no change.
+  const difference = sum([...paid.values()]);
+  return difference ? { difference, paidWith: [...paid].flatMap(([period, amount]) => (amount ? period : [])) } : undefined;
 }

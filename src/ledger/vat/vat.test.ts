@@ -95,6 +95,19 @@ test('a return counts documents by tax code, and what other entries put on the t
   expect(vatReturn(...Q1)).toEqual(boxes);
 });
 
+test('the VAT that a clearing agent has paid at customs is that of imports, and returns settled without it have not changed', () => {
+  sell('2026-01-01', { S: 1000 });
+  const agent = saveBill({ ct: 'sup', date: '2026-02-01', lines: [...lines('1104', { O: 30 }), ...lines('5202', { S: 20 })] });
+  approveBill(agent.id);
+  const counted = { pstd: { net: 20, vat: 3 }, imp: { net: 200, vat: 30 }, pexempt: { net: 0, vat: 0 }, net: 117 };
+  expect(vatReturn(...Q1)).toMatchObject(counted);
+  const settlement = settleVat(...Q1);
+  settlement.filed = 147;
+  expect([settlement.net, changeSince(settlement)]).toEqual([117, undefined]);
+  voidBill(agent.id, '2026-04-01');
+  expect(vatReturn(...Q2)).toMatchObject({ imp: { net: -200, vat: -30 }, net: 33 });
+});
+
 test('a cancelled bill counts in its own period and is given back in that of its reversal', () => {
   const bill = buy('2026-02-01', { S: 100, RC: 100 });
   const claimed = vatReturn(...Q1);

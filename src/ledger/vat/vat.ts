@@ -16,6 +16,7 @@ import { openingTest } from '../posting/opening-documents.ts';
 import { postEntry } from '../posting/posting.ts';
 import { onTaxAccounts, settlementLines } from '../posting/vat-entry.ts';
 import type { VatSettlement } from '../records.ts';
+import { tax } from '../taxes.ts';
 import { type VatEntry, vatEntries } from './vat-entries.ts';
 
 interface Taxed {
@@ -112,6 +113,7 @@ export function vatReturns(periods: readonly VatPeriod[]): VatReturnBoxes[] {
       add(boxes[SALES.get(line.tax) ?? 'oos'], sale.kind === 'cn' ? -1 : 1, net, vat);
     }
   }
+  const [inputTax, { rate }] = [openBooks.role('vat_in'), tax('S')];
   for (const bill of S.bills) {
     // Opening bills were declared in the previous system.
     if (bill.opening) continue;
@@ -121,7 +123,10 @@ export function vatReturns(periods: readonly VatPeriod[]): VatReturnBoxes[] {
       if (!boxes) continue;
       for (const line of bill.lines) {
         const { net, vat, rcv } = lineCalc(line);
-        add(boxes[PURCHASES.get(line.tax) ?? 'pexempt'], count, net, line.tax === 'RC' ? rcv : vat);
+        // A clearing agent charges the VAT that he has paid at customs.
+        const isCustomsVat = line.acc === inputTax;
+        if (isCustomsVat) add(boxes.imp, count, rate && (100 * net) / rate, net);
+        add(boxes[PURCHASES.get(line.tax) ?? 'pexempt'], count, isCustomsVat ? 0 : net, line.tax === 'RC' ? rcv : vat);
       }
     }
   }
