@@ -2,7 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { todayISO } from './dates.ts';
-import type { CompanyData, VatCycle } from './records.ts';
+import type { CompanyData, Contact, VatCycle } from './records.ts';
 import { openAccount } from './role-account.ts';
 
 type Pair = readonly [ar: string, en: string];
@@ -311,6 +311,13 @@ export function vatValid(value: string | null | undefined, code: string = CC()):
   const plain = vatNumber(value);
   return !plain || (profile(code)?.vatRe?.test(plain) ?? true);
 }
+
+/**
+ * Whether a party of another country has a VAT number of this one. Where its own country has numbers, they may look the same, and
+ * tell nothing.
+ */
+export const isRegisteredHere = ({ country = '', vat }: Pick<Contact, 'country' | 'vat'>): boolean =>
+  !!vat && !profile(country)?.vatRe && vatValid(vat);
 
 export function vatCheck(value: string | null | undefined, code: string = CC()): void {
   if (!vatValid(value, code)) fail(ctyP(code).vatAr, ctyP(code).vatEn);

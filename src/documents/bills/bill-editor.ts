@@ -7,6 +7,7 @@ import { approveBill, sameReference, saveBill } from '../../ledger/documents/bil
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
+import { usualTax } from '../../ledger/posting/usual-tax.ts';
 import type { Bill, BillLine, StockDoc } from '../../ledger/records.ts';
 import { hasAllPieces, unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
@@ -50,7 +51,7 @@ export const linesOfReceipt = operation('linesOfReceipt', (receipt: Readonly<Sto
     acc: role('grni'),
     qty: line.qty,
     price: line.cost ?? 0,
-    tax: item(line.item)?.tax || 'S',
+    tax: usualTax(line, receipt.ct),
     proj: '',
     asset: false,
   })),
@@ -92,7 +93,7 @@ function editorBody(record: Partial<Bill>): Html {
 export const billEditor = operation('billEditor', (record: Partial<Bill>): void => {
   const { lines: _lines, fc: _fc, ...fields } = record;
   const doc = { ...structuredClone(fields), kind: 'bill', lk: 'bill', ...enteredLines(record) } as EditedDocument;
-  if (!doc.lines.length) doc.lines = [blankLine('bill')];
+  if (!doc.lines.length) doc.lines = [blankLine('bill', doc.ct)];
   setDOC(doc);
   openModal({
     cls: 'wide',

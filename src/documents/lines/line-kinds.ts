@@ -1,8 +1,9 @@
 import { type Html, html } from '../../kernel/html.ts';
-import type { EditedDocument } from '../../kernel/state.ts';
+import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { entryTotals, inboundValue } from '../../ledger/documents/line-totals.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
+import { usualTax } from '../../ledger/posting/usual-tax.ts';
 import type { Item } from '../../ledger/records.ts';
 import { lastCost } from '../../ledger/stock/last-cost.ts';
 import { avgCost } from '../../ledger/stock/stock.ts';
@@ -22,6 +23,8 @@ export interface LineKind {
   keeps: (line: GridLine) => boolean;
   /** Fills in what the item, the customer, the date and the quantity give. `refill` replaces it when one of them changes. */
   fill?: (line: GridLine, chosen: Item) => void;
+  /** The tax code that a line gets unless somebody chooses another one, where that depends on the supplier. */
+  tax?: (line: GridLine, supplier: string | undefined) => string;
   /** The totals under the grid. */
   totals?: (doc: EditedDocument) => Html;
 }
@@ -90,6 +93,7 @@ export const LCOLS: Record<string, LineKind> = {
     columns: () => ['desc', 'acc', 'qty', 'price', 'tax', 'proj', 'asset', 'tot'],
     blank: () => ({ desc: '', acc: '', qty: 1, price: 0, tax: 'S', proj: '', asset: false, assetCat: '', life: '' }),
     keeps: hasText,
+    tax: usualTax,
     totals: (doc) => moneyTotals(doc, cur()),
   },
   grn: {
@@ -120,4 +124,9 @@ export const LCOLS: Record<string, LineKind> = {
 
 export const lineKind = (name: string): LineKind => LCOLS[name] as LineKind;
 
-export const blankLine = (kind: string): GridLine => lineKind(kind).blank();
+/** A new line of a document with the given party, by default that of the edited one. */
+export function blankLine(kind: string, party = DOC?.ct): GridLine {
+  const { blank, tax } = lineKind(kind);
+  const line = blank();
+  return tax ? { ...line, tax: tax(line, party) } : line;
+}

@@ -218,10 +218,10 @@ function cellChanged(field: Field, argument: string, kind: 'input' | 'change'): 
   if (column === 'item') {
     refill(take, [line]);
     delete line.of;
-  } else if (column === 'asset' || column === 'assetCat') chooseCategory(line, take);
+  } else if (column === 'asset' || column === 'assetCat') refill(() => chooseCategory(line, take), []);
   else {
-    take();
     noteTyped(line, column);
+    refill(take, []);
   }
   // The English text translates the earlier description.
   if (column === 'desc') delete line.descEn;

@@ -1,7 +1,7 @@
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { item } from '../../ledger/lookups.ts';
 import type { GridLine } from './line-columns.ts';
-import { blankLine, lineKind } from './line-kinds.ts';
+import { blankLine, LCOLS, lineKind } from './line-kinds.ts';
 
 /** What the item of a line fills in as the document stands: its price depends on customer, date and currency, too. */
 function filledIn({ lk = '' }: EditedDocument, line: GridLine): GridLine | undefined {
@@ -30,7 +30,10 @@ const pricedLines = (): GridLine[] => (DOC?.lk === 'sale' ? DOC.lines : []);
 export function refill(change: () => void, lines: readonly GridLine[] = pricedLines()): void {
   const doc = DOC as EditedDocument;
   const before = lines.map((line) => filledIn(doc, line) ?? blankLine(doc.lk ?? ''));
+  const tax = LCOLS[doc.lk ?? '']?.tax;
+  const taxed = tax ? doc.lines.filter((line) => line.tax === tax(line, doc.ct)) : [];
   change();
+  for (const line of taxed) if (!isTyped(line, 'tax')) line.tax = tax?.(line, doc.ct);
   for (const [index, line] of lines.entries()) {
     const { item: _, qty: __, ...filled } = filledIn(doc, line) ?? {};
     const former = before[index] as GridLine;

@@ -89,7 +89,7 @@ export function orderEditor(record: OrderInput & { no?: string }): void {
   const { kind, id, ct, date } = record;
   const { lk } = ORD[kind];
   const lines = structuredClone(record.lines) as GridLine[];
-  const doc: EditedDocument = { kind, lk, ct, date, lines: lines.length ? lines : [blankLine(lk)], ...(id && { id }) };
+  const doc: EditedDocument = { kind, lk, ct, date, lines: lines.length ? lines : [blankLine(lk, ct)], ...(id && { id }) };
   setDOC(doc);
   const name = nm(ORD[kind]);
   openModal({

@@ -1,6 +1,8 @@
 import type { GridLine } from '../../documents/lines/line-columns.ts';
 import { LCOLS, moneyTotals } from '../../documents/lines/line-kinds.ts';
+import { DOC } from '../../kernel/state.ts';
 import { nm } from '../../kernel/texts.ts';
+import { usualTax } from '../../ledger/posting/usual-tax.ts';
 import type { Item } from '../../ledger/records.ts';
 import { avgCost } from '../../ledger/stock/stock.ts';
 import { cur } from '../../shell/cells.ts';
@@ -10,7 +12,7 @@ import type { OrderLine } from './orders.rules.ts';
 
 /** The expected cost stands in place of the selling price. */
 function fillPurchase(line: GridLine, chosen: Item): void {
-  Object.assign(line, { desc: nm(chosen), price: chosen.cost || avgCost(chosen.id) || 0, tax: chosen.tax || 'S' });
+  Object.assign(line, { desc: nm(chosen), price: chosen.cost || avgCost(chosen.id) || 0, tax: usualTax(line, DOC?.ct) });
 }
 
 export function addPurchaseLines(): void {
@@ -20,6 +22,7 @@ export function addPurchaseLines(): void {
     blank: () => ({ item: '', desc: '', qty: 1, price: 0, disc: 0, tax: 'S' }),
     keeps: (line) => !!line.desc || !!line.item || Number(line.price) !== 0,
     fill: fillPurchase,
+    tax: usualTax,
     totals: (doc) => moneyTotals(doc, cur()),
   };
 }
