@@ -1,5 +1,6 @@
 import { expect, type Locator, test } from '@playwright/test';
 import { ctyApply } from '../src/ledger/countries.ts';
+import type { CompanyData } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
 import { button } from './steps.ts';
 
@@ -63,6 +64,37 @@ test('a company moves in from another program, and is asked once what its accoun
   await page.goto('/local.html#vat');
   await page.getByRole('row', { name: 'يونيو 2026' }).click();
   await expect(preview).toContainText('أضف مبالغها من برنامجك السابق عند تعبئة الإقرار');
+});
+
+test('typed opening balances are reviewed beside what has come before, and stay in their editor until then', async ({ page }) => {
+  const change = (d: CompanyData): void => {
+    d.contacts.push({ id: 'c1', kind: 'customer', code: 'C-1', ar: 'فندق', en: 'Hotel' });
+  };
+  await openBooks(page, 'import', { change });
+  const dialog = page.getByRole('dialog');
+  const invoices = 'Customer,Invoice number,Date,Open amount\nC-1,7,2025-11-01,300';
+  await page
+    .locator('input[data-on="impin:openinv"]')
+    .setInputFiles({ name: 'invoices.csv', mimeType: '', buffer: Buffer.from(invoices) });
+  await dialog.getByLabel('Date of the balances').fill('2025-12-31');
+  await button(page, 'Import 1').click();
+  await expect(dialog).toBeHidden();
+
+  await button(page, 'Enter by hand').click();
+  await dialog.getByRole('button', { name: 'Account, line 1' }).click();
+  await page.keyboard.type('1103');
+  await page.keyboard.press('Enter');
+  await page.locator('#l_0_dr').fill('320');
+  await page.locator('#l_1_cr').fill('320');
+  await button(page, 'Post').click();
+  await expect(dialog.getByRole('row', { name: 'Accounts receivable' }).first()).toContainText('320.00300.0020.00');
+  await button(page, 'Cancel').click();
+  await expect(page.locator('#l_0_dr')).toHaveValue('320');
+  await button(page, 'Post').click();
+  await button(page, 'Import 1').click();
+  await expect(dialog).toBeHidden();
+  await page.goto('/local.html#journal');
+  await expect(page.getByRole('row', { name: 'Opening balances' })).toHaveCount(1);
 });
 
 test('what a file leaves open is asked before anything can be imported', async ({ page }) => {

@@ -1,6 +1,6 @@
 import { html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
-import { operation } from '../../kernel/operation.ts';
+import { operation, optional } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
@@ -23,8 +23,13 @@ import { checkAnswer, closingField, editedAnswer } from './closing-mark.ts';
 declare module '../../kernel/state.ts' {
   interface EditedDocument {
     closes?: JournalEntry['closes'];
+    /** Whether it has balances of an earlier system. */
+    opening?: boolean;
   }
 }
+
+/** Shows a draft with opening balances beside what has come before, such as open invoices. Each counts once when it is posted there. */
+export const reviewTyped = optional<[draft: Readonly<JournalEntry>], unknown>('reviewTyped');
 
 /** The place of the question below the lines. */
 const CLOSING = 'jclosing';
@@ -64,6 +69,7 @@ export const enterOpening = (): void =>
   jeEditor({
     date: todayISO(),
     memo: L('أرصدة افتتاحية', 'Opening balances'),
+    opening: true,
     lines: [blankLine('jv'), { ...blankLine('jv'), acc: role('opening') }] as JournalLine[],
   });
 
@@ -85,8 +91,9 @@ export function enterTransfer(): void {
   });
 }
 
-/** Posts a draft, or files the request for it. */
+/** Posts a draft, or files the request for it. Opening balances are reviewed first: then nothing is posted yet. */
 export function postEntryDraft(draft: Readonly<JournalEntry>): unknown {
+  if (draft.opening) return void reviewTyped(draft);
   checkAnswer(draft);
   return gate('entries', draft, draft.memo, () => postDraft(draft.id));
 }
@@ -104,8 +111,8 @@ const editedLines = (): JournalLine[] =>
 
 /** Asks whether the entry closes a year as soon as its lines and its date may do so. */
 export function redrawClosing(): void {
-  const { lk, id, closes } = DOC ?? {};
-  if (lk === 'jv') redraw(CLOSING, html`${closingField({ id, date: v('j_date'), lines: editedLines(), closes })}`);
+  const { lk, id, closes, opening } = DOC ?? {};
+  if (lk === 'jv' && !opening) redraw(CLOSING, html`${closingField({ id, date: v('j_date'), lines: editedLines(), closes })}`);
 }
 
 /** Asks before an entry is posted that changes what customers or suppliers owe, but names none of them. */
@@ -124,7 +131,7 @@ export function asksForParty(lines: readonly JournalLine[], button: HTMLElement)
 export function saveEdited(button: HTMLElement): void {
   const andPost = button.dataset['v'] === 'post';
   if (andPost && asksForParty(editedLines(), button)) return;
-  const { id } = DOC as EditedDocument;
+  const { id, opening } = DOC as EditedDocument;
   const save = (): JournalEntry => {
     const [date, memo, lines] = [v('j_date'), v('j_memo'), editedLines()];
     if (!memo) fail('البيان مطلوب', 'Description is required');
@@ -134,7 +141,7 @@ export function saveEdited(button: HTMLElement): void {
       normLines(lines);
       checkAnswer({ id, date, lines, closes });
     }
-    return saveJournalDraft({ ...(id && { id }), date, ref: v('j_ref'), memo, lines, closes });
+    return saveJournalDraft({ ...(id && { id }), date, ref: v('j_ref'), memo, lines, closes, opening });
   };
-  finishDraft('je', save, andPost ? [postEntryDraft, L('تم ترحيل القيد', 'Entry posted')] : undefined);
+  finishDraft('je', save, andPost ? [postEntryDraft, opening ? '' : L('تم ترحيل القيد', 'Entry posted')] : undefined);
 }

@@ -58,7 +58,8 @@ export function install(): void {
     jesave: saveEdited,
     jepost(element) {
       const draft = entry(idOf(element));
-      if (draft && !asksForParty(draft.lines, element)) finish(() => postEntryDraft(draft), L('تم الترحيل', 'Posted'));
+      if (draft?.opening) postEntryDraft(draft);
+      else if (draft && !asksForParty(draft.lines, element)) finish(() => postEntryDraft(draft), L('تم الترحيل', 'Posted'));
     },
     jeedit(element) {
       const draft = entry(idOf(element));

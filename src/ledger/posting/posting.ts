@@ -175,6 +175,8 @@ export interface JournalDraftInput {
   ref?: string;
   lines: JournalLine[];
   closes?: JournalEntry['closes'];
+  /** Balances of an earlier system that are typed by hand. */
+  opening?: boolean | undefined;
 }
 
 /** Saves a manual entry as a draft. It may be incomplete; posting validates it. */
@@ -184,10 +186,9 @@ export const saveJournalDraft = operation('saveJournalDraft', (input: JournalDra
     if (draft?.pending)
       fail('القيد بانتظار الاعتماد. اسحب الطلب أولاً', 'The entry is awaiting approval. Withdraw the request first');
     if (draft?.status !== 'draft') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
-    const { date, memo = '', ref = '', lines, closes } = input;
+    const { date, memo = '', ref = '', lines, closes, opening } = input;
     const edited = Object.assign(keep(draft), { date, memo, ref, lines });
-    // Corrected by hand, opening balances are an entry like any other.
-    delete edited.opening;
+    if (!opening) delete edited.opening;
     delete edited.closes;
     if (closes !== undefined) edited.closes = closes;
     audit('edit', 'journal draft', draft.id);
@@ -204,6 +205,7 @@ export const saveJournalDraft = operation('saveJournalDraft', (input: JournalDra
     lines: input.lines,
     at: nowISO(),
     ...(input.closes !== undefined && { closes: input.closes }),
+    ...(input.opening && { opening: true }),
   };
   append(S.entries, draft);
   audit('create', 'journal draft', draft.id);

@@ -215,9 +215,9 @@ export function attRemove(id: string): void {
   void removeContents([attachment]);
 }
 
-/** Moves the files of a request to the record that has come of it. */
-export function attMove(requestId: string, kind: string, ref: string): void {
-  for (const file of attList('request', requestId)) Object.assign(keep(file), { k: kind, ref });
+/** Moves the files of a request, or of a draft, to the record that has come of it. */
+export function attMove(from: string, kind: string, ref: string, fromKind = 'request'): void {
+  for (const file of attList(fromKind, from)) Object.assign(keep(file), { k: kind, ref });
 }
 
 export function install(): void {

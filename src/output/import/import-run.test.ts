@@ -7,8 +7,9 @@ import { nm } from '../../kernel/texts.ts';
 import { bal, contactBal } from '../../ledger/balances/balances.ts';
 import { voidBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { acc, cashAccounts, role } from '../../ledger/lookups.ts';
+import { acc, cashAccounts, entry, role } from '../../ledger/lookups.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
+import { journalLine, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { Account } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
@@ -18,7 +19,7 @@ import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
 import { impMap } from './file/table-head.ts';
-import { type ImportRowResult, impCheck, impRun, pendingImport, templateOf } from './import.ts';
+import { type ImportRowResult, impCheck, impRun, pendingImport, templateOf, typedImport } from './import.ts';
 import { resultPanel } from './import-result.ts';
 import { possibleCurrencies } from './kinds/import-invoices.ts';
 import type { PendingImport } from './kinds/import-kind.ts';
@@ -256,6 +257,40 @@ test('goods that were forgotten stay when the trial balance comes again, and oth
     [680, true],
     [680, false],
   ]);
+});
+
+/** Types opening balances, the rest against the opening account, and posts them as they are reviewed. */
+function typeBalances(balances: Readonly<Record<string, number>>): void {
+  const rest = -Object.values(balances).reduce((total, amount) => total + amount, 0);
+  const lines = Object.entries({ ...balances, [role('opening')]: rest }).map(([key, amount]) => {
+    const [acc = '', ct] = key.split(' ');
+    return journalLine({ acc, ct, dr: Math.max(amount, 0), cr: Math.max(-amount, 0) });
+  });
+  const draft = saveJournalDraft({ date: TODAY, memo: 'Typed', lines, opening: true });
+  run(typedImport(draft));
+  expect(entry(draft.id)).toBeUndefined();
+}
+
+test.each<[name: string, owed: number, goods: number, cash: number, steps: readonly (string | Record<string, number>)[]]>([
+  ['before their details', 300, 600, 50, [{ 1101: 50, 1103: 300, 1108: 600 }, 'openinv', 'items']],
+  ['after their details', 300, 600, 50, ['openinv', 'items', { 1101: 50, 1103: 300, 1108: 600 }]],
+  ['in two parts, with details between them', 300, 600, 50, [{ 1101: 50 }, 'openinv', 'items', { 1103: 300, 1108: 600 }]],
+  ['by customer, after an invoice', 350, 0, 0, ['openinv', { '1103 other': 50, '1103 cust': 300 }]],
+  ['by customer, before an invoice', 350, 0, 0, [{ '1103 other': 50, '1103 cust': 300 }, 'openinv']],
+  ['and forgotten ones later', 320, 600, 75, ['openinv', 'items', { 1101: 50, 1103: 300, 1108: 600 }, { 1101: 25, 1103: 20 }]],
+])('typed opening balances count once %s', (_, owed, goods, cash, steps) => {
+  S.approvalRules = [];
+  S.contacts.push({ id: 'other', kind: 'customer', code: 'C-002', ar: 'عميل آخر', en: 'Other' });
+  const files: Record<string, string> = {
+    openinv: `${INVOICES}customer,C-001,1,2026-01-05,,300`,
+    items: `${ITEMS}OLD,OLD,stock,,60,10,`,
+  };
+  for (const step of steps)
+    if (typeof step === 'string') run(file(step, files[step] ?? ''));
+    else typeBalances(step);
+  expect([bal('1103'), bal('1108'), bal('1101')]).toEqual([owed, goods, cash]);
+  expect(contactBal('cust')).toBe(300);
+  expect(checkBooks(S)).toEqual([]);
 });
 
 test.each([

@@ -3,11 +3,12 @@ import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { CO_ID, GATE, P, S, UI } from '../../kernel/state.ts';
 import { counted, fail, isolated, L, nm } from '../../kernel/texts.ts';
-import { role } from '../../ledger/lookups.ts';
+import { entry, role } from '../../ledger/lookups.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { kpis, Q, unitPrice } from '../../shell/cells.ts';
 import { CHOICES, lazySel } from '../../shell/choices.ts';
-import { closeButton, openModal } from '../../shell/dialog.ts';
+import { closeButton, closeModal, openFromDialog, openModal } from '../../shell/dialog.ts';
 import { deliverFile } from '../../shell/downloads/deliver.ts';
 import { chk, fld, inp, type Option, sel, ticked, v } from '../../shell/fields.ts';
 import { attempt, finish } from '../../shell/guard.ts';
@@ -39,6 +40,7 @@ import {
   pendingImport,
   styleOf,
   templateOf,
+  typedImport,
   withColumn,
 } from './import.ts';
 import { ABSENT, absent, questionsAbout } from './import-questions.ts';
@@ -135,15 +137,40 @@ async function upload(kind: string, file: File): Promise<void> {
   const read = pendingImport(kind, file.name, await bReadFile(file), undefined, earlier?.date);
   if (!read.rows.length) fail('الملف فارغ', 'The file is empty');
   const pending = { ...read, written, absent: earlier?.absent };
+  await showPreview(pending, isWanted);
+}
+
+/** Shows what comes of a file, unless somebody has gone on to something else. `open` shows the dialog. */
+async function showPreview(
+  pending: PendingImport,
+  isWanted: () => boolean,
+  open = (show: () => void): void => show(),
+): Promise<void> {
+  const { k, name } = pending;
   const { body, foot } = await previewOf(pending, isWanted);
   if (!isWanted()) return;
-  Object.assign(UI, { imp: pending, impOf: company });
-  openModal({
-    cls: 'wide',
-    title: html`${L('استيراد', 'Import')}: ${nm(templateOf(kind))} · <bdi>${file.name}</bdi>`,
-    body: html`<div class="dx" id="im_body">${body}</div>`,
-    foot: html`<span class="dx" id="im_foot">${foot}</span><span class="sp"></span>${closeButton()}`,
-  });
+  Object.assign(UI, { imp: pending, impOf: CO_ID });
+  open(() =>
+    openModal({
+      cls: 'wide',
+      title: html`${L('استيراد', 'Import')}: ${nm(templateOf(k))} · <bdi>${name}</bdi>`,
+      body: html`<div class="dx" id="im_body">${body}</div>`,
+      foot: html`<span class="dx" id="im_foot">${foot}</span><span class="sp"></span>${closeButton()}`,
+    }),
+  );
+}
+
+/** Reviews a draft with opening balances. Its dialog comes back when nothing is imported. */
+export async function reviewDraft(draft: Readonly<JournalEntry>): Promise<void> {
+  const dialog = document.getElementById('ov');
+  const goOn = (): void => {
+    if (!entry(draft.id)) closeModal();
+  };
+  await showPreview(
+    typedImport(draft),
+    () => !!dialog?.isConnected,
+    (show) => openFromDialog(show, goOn),
+  ).catch(tell);
 }
 
 /** A cell as it was read: the figure that will be stored, or that of a row with an error, and dates with their month in words. */
@@ -383,7 +410,7 @@ async function previewOf(pending: PendingImport, isWanted: () => boolean): Promi
       ${result}
       ${results.length > 0 && compared?.(rowsOf(results), pending)}
       ${valid.length > 0 && totals?.(rowsOf(valid))}
-      ${columnPanel(pending)}
+      ${!pending.typed && columnPanel(pending)}
       ${!miss.length && leftOut(pending)}
       ${results.length > 0 && resultTable(pending, results)}
     `,

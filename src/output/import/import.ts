@@ -1,8 +1,11 @@
 import { S } from '../../kernel/state.ts';
-import { errMsg, fail, L, TErr } from '../../kernel/texts.ts';
+import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { r2, sum } from '../../ledger/money.ts';
+import { deleteDraft } from '../../ledger/posting/posting.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
+import { attMove } from '../attachments/attachments.ts';
 import type { CellContent, FileSheet } from '../workbooks/file-sheet.ts';
 import { balanceOf } from './accounts/account-rows.ts';
 import { textOf } from './file/column-contents.ts';
@@ -159,6 +162,17 @@ export function needsDay({ k, map }: PendingImport): boolean {
   return !!date && map['date'] === undefined && (!date.of || map[date.of] !== undefined);
 }
 
+/** The opening balances of a draft, to be reviewed like those of a file. */
+export function typedImport(draft: Readonly<JournalEntry>): PendingImport {
+  const { memo, date } = draft;
+  // What has come before is taken off the lines of its parties first.
+  const parties = new Set([...S.sales, ...S.bills].flatMap(({ opening, ct }) => (opening ? ct : [])));
+  const lines = draft.lines.toSorted((a, b) => Number(parties.has(b.ct)) - Number(parties.has(a.ct)));
+  const titles = balancesImport.cols.filter(({ key }) => ['code', 'debit', 'credit'].includes(key)).map(nm);
+  const rows = [titles, ...lines.map(({ acc, dr, cr }) => [acc, dr, cr])];
+  return { ...pendingImport('ob', memo, [{ name: '', rows }]), date, typed: { ...draft, lines } };
+}
+
 /** How the file writes figures and dates, and what only the user can tell about it. */
 export const styleOf = ({ k, rows, hdr, map, about, date, written = {} }: PendingImport): Generator<void, FileStyle> =>
   writtenStyle({ rows, hdr, map, cols: templateOf(k).cols, headings: about.join(' '), until: date, written });
@@ -221,6 +235,10 @@ export function* impRun(pending: PendingImport): Generator<void, number> {
   if (pending.k !== 'orders') {
     const waiting = S.requests.slice(asked);
     yield* markBrought(S.entries.slice(earlier), waiting);
+    if (pending.typed) {
+      attMove(pending.typed.id, 'je', S.entries[earlier]?.id ?? '', 'je');
+      deleteDraft(pending.typed.id);
+    }
     const numbers = waiting.map(({ no }) => no);
     if (numbers.length) pending.result = L('بانتظار الاعتماد: ', 'awaiting approval: ') + numbers.join(L('، ', ', '));
   }

@@ -20,6 +20,7 @@ import { accountChoice, takeAccount } from '../accounts/account-choices.ts';
 import { BALANCE_COLUMNS, balanceOf, TYPE_COLUMN } from '../accounts/account-rows.ts';
 import { plainName } from '../accounts/account-words.ts';
 import { type FileAccount, fileChart } from '../accounts/file-accounts.ts';
+import type { FileRow } from '../file/import-rows.ts';
 import { invoicesImport } from './import-invoices.ts';
 import { itemsImport } from './import-items.ts';
 import {
@@ -35,6 +36,7 @@ import {
   type Brought,
   broughtFor,
   cameBefore,
+  cameBeforeTyped,
   checkAwaited,
   openingDraft,
   sidesOf,
@@ -147,6 +149,12 @@ function laterReturn(rows: readonly OpeningBalance[], date: string): Html | fals
   );
 }
 
+/** The account of a typed row, which is one of the chart here. */
+const typedAccount = (row: FileRow, choices: PendingImport['choices']): FileAccount => {
+  const code = choices[row.i] ?? row.code('code');
+  return { choice: code, proposal: '', isUnclear: false, isHeader: false, isKnown: true, key: code, name: accLabel(code) };
+};
+
 /** What an import leaves on the account for opening balances. */
 const leftOver = (rows: readonly OpeningBalance[]): number =>
   r2(bal(role('opening')) + sum(rows, ({ skip, left }) => (skip ? 0 : left)));
@@ -156,7 +164,7 @@ const leftOver = (rows: readonly OpeningBalance[]): number =>
  * program, and what its import leaves over.
  */
 function comparison(rows: readonly OpeningBalance[], pending: PendingImport): Html {
-  const { date, sheets, sheet } = pending;
+  const { date, sheets, sheet, typed } = pending;
   // Headings and totals are no balances.
   const balances = rows.filter(({ found }) => found);
   const rest = leftOver(balances);
@@ -166,7 +174,8 @@ function comparison(rows: readonly OpeningBalance[], pending: PendingImport): Ht
   const account = L('يبقى على حساب الأرصدة الافتتاحية:', 'Left on opening balance equity:');
   const names = new Map(balances.map((row) => [row.acc, row.found.name]));
   // A file may hold only some of the accounts: the others matter when something is left over.
-  const compared = [...cameBefore(balances, date).values()].filter(({ file }) => left || file !== undefined);
+  const came = typed ? cameBeforeTyped(balances, date) : cameBefore(balances, date);
+  const compared = [...came.values()].filter(({ file }) => left || file !== undefined);
   const name = sheets[sheet]?.name;
   return html`
     ${
@@ -182,11 +191,15 @@ function comparison(rows: readonly OpeningBalance[], pending: PendingImport): Ht
       compared.length > 0 &&
       html`
         <h3>${L('أرصدة جاءت من قبل، بتفاصيلها أو من ملف سابق', 'Balances that came before, with their details or an earlier file')}</h3>
-        ${earlierDay(date)}
+        ${!typed && earlierDay(date)}
         ${tbl<Brought>(
           [
             { h: L('الحساب', 'Account'), f: ({ code }) => (acc(code) ? accLabel(code) : names.get(code)) },
-            { h: L('في هذا الملف', 'In this file'), n: true, f: ({ file = 0 }) => M(file) },
+            {
+              h: typed ? L('ما أدخلته', 'As entered') : L('في هذا الملف', 'In this file'),
+              n: true,
+              f: ({ file = 0 }) => M(file),
+            },
             { h: L('جاء من قبل', 'Came before'), n: true, f: ({ came, later = 0 }) => M(came + later) },
             { h: L('الفرق', 'Difference'), n: true, f: ({ difference }) => M(difference) },
             { h: '', f: reasonFor },
@@ -240,8 +253,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
     ['3101', 'رأس المال', '', '330000'],
   ],
   chosen: ['الحساب هنا', 'Account here'],
-  check(rows, { choices, confirmed, date }) {
-    const chart = fileChart(rows, { choices, confirmed });
+  check(rows, { choices, confirmed, date, typed }) {
+    const chart = typed ? { find: (row: FileRow) => typedAccount(row, choices) } : fileChart(rows, { choices, confirmed });
     const balances = new Map(
       rows.map((row) => {
         const found = chart.find(row);
@@ -258,13 +271,13 @@ export const balancesImport = importTemplate<OpeningBalance>({
     const [total, usual] = [sum(all, ({ dr, cr }) => dr - cr), sum(all, ({ usual }) => usual)];
     if (rows[0]?.has('balance') && Math.abs(usual) < Math.abs(total))
       for (const balance of all) Object.assign(balance, sidesOf(balance.usual));
-    const brought = cameBefore(all, date);
+    const brought = typed ? cameBeforeTyped(all, date) : cameBefore(all, date);
     const mayBeCapital = ({ found: { choice, isHeader }, dr, cr }: (typeof all)[number]): boolean =>
       !isHeader && cr > dr && (!choice || acc(choice.replace(/[+$]/g, ''))?.type === 'equity');
     // A file with only some of the accounts that have come before tells nothing about it.
     const earlier = broughtFor(all, date, S.entries.filter(isTrialBalance)).values();
     const lacksCapital =
-      !all.some(mayBeCapital) && [...earlier].every(({ code, file }) => file !== undefined || code === role('capital'));
+      !typed && !all.some(mayBeCapital) && [...earlier].every(({ code, file }) => file !== undefined || code === role('capital'));
     // Without totals, which have no balance of their own.
     const last = new Map(all.flatMap(({ acc, found }) => (found.isHeader ? [] : [[acc, found] as const])));
     return (row) => {
@@ -308,20 +321,28 @@ export const balancesImport = importTemplate<OpeningBalance>({
   compared: comparison,
   *post(rows, choices) {
     checkAwaited('all');
+    const { date, typed } = choices;
     const amounts = new Map<string, number>();
     for (const row of rows) {
       yield;
       const account = takeAccount(row.found);
-      if (row.left) add(amounts, postingAccount(account, row, rows), row.left);
+      if (!row.left) continue;
+      const place = postingAccount(account, row, rows);
+      // Typed lines keep their parties, projects and memos.
+      add(amounts, typed ? `${place} ${row.i}` : place, row.left);
     }
     if (!amounts.size) return;
     if (rows[0]?.lacksCapital) add(amounts, role('capital'), -leftOver(rows));
-    const { date } = choices;
     checkDate(date);
     // What is left over goes to the account for opening balances.
     add(amounts, role('opening'), -sum([...amounts.values()]));
-    const lines = [...amounts].map(([acc, amount]) => ({ acc, ...sidesOf(amount) }));
-    const memo = L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)');
+    const lines = [...amounts].map(([key, amount]) => {
+      const [acc, row] = key.split(' ');
+      return { ...typed?.lines[Number(row) - 2], acc, ...sidesOf(amount) };
+    });
+    const memo = typed
+      ? [typed.memo, typed.ref].filter(Boolean).join(' · ')
+      : L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)');
     const draft = openingDraft({ date, memo, ref: OPENING, lines });
     gate('entries', draft, memo, () => postDraft(draft.id));
     choices.result = draft.no;

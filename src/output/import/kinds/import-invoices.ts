@@ -7,6 +7,7 @@ import { deleteSale, issueSale, saveSale } from '../../../ledger/documents/sales
 import { groupedBy } from '../../../ledger/groups.ts';
 import { acc, contact, role } from '../../../ledger/lookups.ts';
 import { fmt, fmtRate, r2, sum } from '../../../ledger/money.ts';
+import { OPENING } from '../../../ledger/posting/imported-balances.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
 import { deleteDraft, postDraft } from '../../../ledger/posting/posting.ts';
 import type { Bill, Contact, JournalEntry, Sale } from '../../../ledger/records.ts';
@@ -54,7 +55,8 @@ const importedBefore = (): Imported[] => [
     .flatMap(({ ref: no, lines, deposit }) =>
       lines.flatMap(({ ct, dr, cr }) => {
         const [party, amt] = contact(ct)?.kind === 'supplier' ? (['ap', cr - dr] as const) : (['ar', dr - cr] as const);
-        return ct ? { ct, no, amt, isApart: deposit && keepsApart(party) } : [];
+        // Somebody may have typed the whole balance of a party.
+        return ct ? { ct, no: no === OPENING ? '' : no, amt, isApart: deposit && keepsApart(party) } : [];
       }),
     ),
 ];
@@ -219,8 +221,9 @@ function dropRejected(rows: readonly OpenInvoice[]): void {
   const lists = [[S.sales, deleteSale] as const, [S.bills, deleteBill] as const, [S.entries, deleteDraft] as const];
   for (const [list, remove] of lists)
     for (const draft of list.filter(isRejected)) {
-      const ct = 'ct' in draft ? draft.ct : draft.lines.find((line) => line.ct)?.ct;
-      if (again.has(joined(ct ?? '', draft.ref ?? ''))) remove(draft.id);
+      // Balances that somebody has typed hold more than that of one party.
+      const ct = 'ct' in draft ? draft.ct : draft.lines.length === 2 && draft.lines.find((line) => line.ct)?.ct;
+      if (again.has(joined(ct || '', draft.ref ?? ''))) remove(draft.id);
     }
 }
 

@@ -1,5 +1,6 @@
 import { type Html, html } from '../../../kernel/html.ts';
 import { L, TErr } from '../../../kernel/texts.ts';
+import type { JournalEntry } from '../../../ledger/records.ts';
 import type { Right } from '../../../ledger/rights.ts';
 import type { CellContent, FileSheet } from '../../workbooks/file-sheet.ts';
 import type { Sought } from '../file/import-columns.ts';
@@ -65,6 +66,8 @@ export interface PendingImport extends TableHead {
   currency?: string;
   /** The accounts of the system that the file doesn't have. */
   absent?: readonly string[];
+  /** The draft whose lines are read in place of a file. */
+  typed?: Readonly<JournalEntry>;
   /** The number of the posted entry. */
   result?: string;
 }

@@ -7,6 +7,7 @@ import { acc, asset, bill, entry, openBooks, role, sale } from '../../../ledger/
 import { r2 } from '../../../ledger/money.ts';
 import { freeAfter } from '../../../ledger/numbers.ts';
 import { accumulatedHeader } from '../../../ledger/posting/asset-accounts.ts';
+import { isManual } from '../../../ledger/posting/collections.ts';
 import { importedBeside, isTrialBalance, OPENING } from '../../../ledger/posting/imported-balances.ts';
 import { normLines, saveJournalDraft } from '../../../ledger/posting/posting.ts';
 import type { Bill, JournalEntry, JournalLine, Sale } from '../../../ledger/records.ts';
@@ -159,6 +160,24 @@ export function cameBefore(balances: readonly Balance[], day: string): Map<strin
     }
   }
   return nearest;
+}
+
+/**
+ * The same for balances that somebody has typed. They add to those of earlier trial balances, and to what was typed before: only
+ * details count once. A trial balance without a line on their account may have found all of it in details: then a balance that is
+ * less than half of them was forgotten.
+ */
+export function cameBeforeTyped(balances: readonly Balance[], day: string): Map<string, Brought> {
+  const isDetail = (posted: Readonly<JournalEntry>): boolean => {
+    const { src, opening, ref } = entry(posted.reversalOf) ?? posted;
+    return ref !== OPENING && (!!opening || (!!src && !isManual(posted)));
+  };
+  const trials = S.entries.filter(isTrialBalance);
+  const isAdded = ({ code, file = 0, came }: Brought): boolean =>
+    trials.some(({ lines }) => lines.some(({ acc }) => acc === code)) ||
+    (trials.length > 0 && 2 * Math.abs(file) < Math.abs(came));
+  const details = [...broughtFor(balances, day, S.entries.filter(isDetail))];
+  return new Map(details.filter(([, brought]) => brought.file !== undefined && !isAdded(brought)));
 }
 
 /** What a request posts, as far as it tells whether and how it brings balances. */
