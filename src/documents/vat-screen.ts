@@ -10,7 +10,7 @@ import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { DUES, paidOf } from '../ledger/posting/dues.ts';
 import { mayPayVat } from '../ledger/posting/entry-marks.ts';
 import { isTrialBalance } from '../ledger/posting/imported-balances.ts';
-import type { VatSettlement } from '../ledger/records.ts';
+import type { JournalLine, VatSettlement } from '../ledger/records.ts';
 import {
   settleVat,
   type VatBalances,
@@ -312,9 +312,11 @@ function changeNote(settlement: Readonly<VatSettlement>): Html | false {
 /** Says that the balances of another program have brought its VAT, but not the amounts behind it. */
 function openingNote({ from, to }: VatPeriod): Html | false {
   const taxes = [role('vat_out'), role('vat_in')];
+  // Some programs have one account for all VAT. On the first day of a period, it holds that of the one before.
+  const isTax = ({ acc }: JournalLine, date: string): boolean => taxes.includes(acc) || (acc === role('vat_pay') && date > from);
   const opening = S.entries.find(
     (posted) =>
-      isTrialBalance(posted) && posted.date >= from && posted.date <= to && posted.lines.some(({ acc }) => taxes.includes(acc)),
+      isTrialBalance(posted) && posted.date >= from && posted.date <= to && posted.lines.some((line) => isTax(line, posted.date)),
   );
   if (!opening) return false;
   return html`

@@ -364,6 +364,8 @@ export interface JournalEntry extends Approvable {
   once?: string;
   /** The balances of another system, as they were imported. */
   opening?: boolean;
+  /** Whether somebody has typed them: what no file says may be left out on purpose. */
+  typed?: boolean;
   /** What an import brings with the entry: balances of accounts, a party or an asset, each with its number among the imports. */
   brings?: string[];
   /** Other entries of the same import: they are stored together, or none of them. */

@@ -6,12 +6,15 @@ import { accLabel, asset, descendants, entry, role, sale } from '../../ledger/lo
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { accumulatedHeader } from '../../ledger/posting/asset-accounts.ts';
 import { isTrialBalance } from '../../ledger/posting/imported-balances.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { takeoverFigures } from '../../output/import/takeover-figures.ts';
 import { assetRegister } from '../../reports/reports/asset-register.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
 
 /** Whether the balances that came from another program agree with their details. Stock has a check of its own. */
+
+const isFromFile = (entry: Readonly<JournalEntry>): boolean => isTrialBalance(entry) && !entry.typed;
 
 const PARTIES = [
   ['ar', 'dr', 'customers', 'فرق بين العملاء وحسابهم: ', 'Customers and their account differ: '],
@@ -47,7 +50,7 @@ function parties(end: string): CloseFinding[] {
 /** The register of fixed assets beside the accounts of its categories. */
 function fixedAssets(end: string): CloseFinding[] {
   // Without a register, the accounts are kept by hand.
-  if (!S.assets.length && !S.entries.some(isTrialBalance)) return [];
+  if (!S.assets.length && !S.entries.some(isFromFile)) return [];
   const balances = balMap({ to: end });
   const balance = (codes: readonly (string | undefined)[]): number => {
     const all = new Set(codes.flatMap((code) => (code ? [code, ...descendants(code)] : [])));
@@ -100,7 +103,7 @@ function postedSince(account: string, end: string): { amount: number; documents:
 function leftOver(end: string): CloseFinding[] {
   const account = role('opening');
   const left = signed(account, balMap({ to: end }).get(account));
-  if (Math.abs(left) <= halfUnit() || !S.entries.some(isTrialBalance)) return [];
+  if (Math.abs(left) <= halfUnit() || !S.entries.some(isFromFile)) return [];
   const { amount, documents } = postedSince(account, end);
   const isSince = Math.abs(left - amount) <= halfUnit();
   return [
@@ -124,7 +127,7 @@ function leftOver(end: string): CloseFinding[] {
 
 /** What the books said on the day of the trial balance, in the reviews of its month and the next. */
 function result(month: string): CloseFinding[] {
-  const { date = '' } = S.entries.findLast(isTrialBalance) ?? {};
+  const { date = '' } = S.entries.findLast(isFromFile) ?? {};
   if (!date || ![ymOf(date), ymAdd(ymOf(date), 1)].includes(month)) return [];
   const { figures, profit, advice } = takeoverFigures(date);
   return [

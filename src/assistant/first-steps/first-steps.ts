@@ -1,6 +1,7 @@
 import { CO_ID, CURU, S, TEN } from '../../kernel/state.ts';
 import { role } from '../../ledger/lookups.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
+import { isTrialBalance } from '../../ledger/posting/imported-balances.ts';
 import { filesVat } from '../../ledger/vat/vat-periods.ts';
 import { can, canRoute } from '../../tenancy/rights.ts';
 
@@ -26,7 +27,9 @@ export interface OnboardingStep {
 function hasOpening(): boolean {
   const opening = role('opening');
   return S.entries.some(
-    (entry) => entry.status === 'posted' && isManual(entry) && entry.lines.some(({ acc }) => acc === opening),
+    (entry) =>
+      // A whole trial balance leaves nothing on the account for opening balances.
+      isTrialBalance(entry) || (entry.status === 'posted' && isManual(entry) && entry.lines.some(({ acc }) => acc === opening)),
   );
 }
 

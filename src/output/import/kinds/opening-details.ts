@@ -47,12 +47,14 @@ export const sidesOf = (amount: number): Pick<JournalLine, 'dr' | 'cr'> => ({
   cr: Math.max(0, -amount),
 });
 
-type OpeningEntry = Pick<JournalEntry, 'date' | 'memo' | 'ref' | 'deposit'> & { lines: readonly Partial<JournalLine>[] };
+type OpeningEntry = Pick<JournalEntry, 'date' | 'memo' | 'ref' | 'deposit' | 'typed'> & {
+  lines: readonly Partial<JournalLine>[];
+};
 
 /** Saves the draft of an entry with balances of the earlier program. */
-export function openingDraft({ deposit, ...entry }: OpeningEntry): JournalEntry {
-  const draft = saveJournalDraft({ ...entry, lines: normLines(entry.lines) });
-  return Object.assign(keep(draft), { opening: true, ...(deposit !== undefined && { deposit }) });
+export function openingDraft({ deposit, typed, ...entry }: OpeningEntry): JournalEntry {
+  const draft = saveJournalDraft({ ...entry, lines: normLines(entry.lines), opening: true });
+  return Object.assign(keep(draft), deposit !== undefined && { deposit }, typed && { typed });
 }
 
 export const add = (balances: Map<string, number>, key: string, amount: number): unknown =>
