@@ -76,7 +76,6 @@ test('typed opening balances are reviewed beside what has come before, and stay 
   await page
     .locator('input[data-on="impin:openinv"]')
     .setInputFiles({ name: 'invoices.csv', mimeType: '', buffer: Buffer.from(invoices) });
-  await dialog.getByLabel('Date of the balances').fill('2025-12-31');
   await button(page, 'Import 1').click();
   await expect(dialog).toBeHidden();
 
