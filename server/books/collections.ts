@@ -17,6 +17,7 @@ import '../../src/industries/contracts/contracts.rules.ts';
 import '../../src/industries/storage/custody.rules.ts';
 import '../../src/industries/ind.rules.ts';
 import '../../src/intake/bank/bank.rules.ts';
+import '../../src/intake/bank/card-sales.rules.ts';
 import '../../src/management/budgets/budgets.rules.ts';
 import '../../src/management/claims/claims.rules.ts';
 import '../../src/management/cost-centres/cost-centres.rules.ts';

@@ -186,6 +186,7 @@ const voucherFields = {
   vatFor: maybe.text,
   spentBy: maybe.text,
   bankLine: maybe.text,
+  cardFee: maybe.text,
   pos: maybe.text,
   payFor: maybe.text,
   loan: maybe.text,

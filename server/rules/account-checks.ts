@@ -20,7 +20,9 @@ export const checkAccount: Check = ({ list, before, after }, { booksBefore, righ
   if (!before && after?.['role'] && !isSound) throw badRequest();
   if (!before) return;
   const keeps = (field: string): boolean => (before[field] || null) === (after?.[field] || null);
-  if (!keeps('role') || (before['role'] && !['type', 'parent', 'postable', 'active', 'cash'].every(keeps)))
+  // The chart of shops has had this account without its role.
+  const isGiven = !before['role'] && after?.['role'] === 'card_clear' && isSound && rights.can('setup.manage');
+  if ((!keeps('role') && !isGiven) || (before['role'] && !['type', 'parent', 'postable', 'active', 'cash'].every(keeps)))
     fail(
       'حسابات النظام تبقى كما هي، ولا يتغير منها إلا الاسم',
       'System accounts stay as they are. Only their names can be changed',

@@ -48,7 +48,7 @@ test.each(
     (template.items ?? []).map(({ revRole }) => d.accounts.find(({ role }) => role === revRole)?.code),
   );
 
-  const bought = ['5203', ...accounts.filter(({ type }) => type !== 'revenue').map(({ code }) => code)];
+  const bought = ['5203', ...accounts.filter(({ type, cash }) => type !== 'revenue' && !cash).map(({ code }) => code)];
   const bill = approveBill(
     saveBill({ ct: 'sup', date: TODAY, lines: bought.map((acc) => ({ desc: 'Cost', qty: 1, price: 10, tax: 'Z', acc })) }).id,
   );

@@ -48,7 +48,11 @@ const accounts = (...rows: (readonly [code: string, parent: string, ar: string, 
     postable: true,
     active: true,
     role,
+    ...(role === CARDS[4] && { cash: true }),
   }));
+
+/** Where the till can enter card sales until the bank pays them. */
+export const CARDS = ['1121', '11', 'مدفوعات الشبكة تحت التسوية', 'Card payments in settlement', 'card_clear'] as const;
 
 type ItemRow = readonly [
   code: string,
@@ -287,7 +291,7 @@ export const ACTS: readonly [BusinessActivity, ...BusinessActivity[]] = [
     addons: [],
     settings: { lowStockAlert: true },
     accounts: accounts(
-      ['1121', '11', 'مدفوعات الشبكة تحت التسوية', 'Card payments in settlement'],
+      CARDS,
       ['4160', '41', 'مبيعات التجزئة', 'Retail sales', 'retail_rev'],
       ['4161', '41', 'خصومات وعروض نقاط البيع', 'POS discounts & promotions'],
       ['5160', '51', 'عجز وزيادة الصندوق', 'Cash over & short'],

@@ -1,4 +1,5 @@
 import './bank/bank.rules.ts';
+import './bank/card-sales.rules.ts';
 import './reader/reader.rules.ts';
 import { bkSvc } from '../bookkeeping/service-mode.ts';
 import { keep } from '../kernel/atomic.ts';
@@ -22,6 +23,7 @@ import type { AiDocument } from './reader/reader.rules.ts';
 
 /** What is there before the bank reconciliation or the document reader is opened. */
 
+const bank = (): Promise<typeof import('./bank/bank-screen.ts')> => import('./bank/bank-screen.ts');
 const reader = (): Promise<typeof import('./reader/reader-screen.ts')> => import('./reader/reader-screen.ts');
 
 const documentOf = (id: string | null | undefined): Readonly<AiDocument> | undefined =>
@@ -91,7 +93,8 @@ export function install(): void {
   // Statements that were read from a PDF file. They belong to no record.
   ATT_KIND['bankst'] = { ar: 'كشف بنك', en: 'Bank statement', find: () => undefined };
   xNav('gl', 'journal', ['bankrec', 'البنك والتسوية', 'Bank & reconciliation', 'bank'], 'gl.view');
-  onDemand(['bankrec'], () => import('./bank/bank-screen.ts'));
+  onDemand(['bankrec'], bank);
+  actionsOnDemand('setup.manage', ['cardsapart'], bank);
   addAlerts('bank', bankAlert);
 
   Object.assign(IC, {

@@ -91,6 +91,7 @@ export const ROLE_TYPES: Readonly<Record<string, AccountType>> = {
   rou_accdep: 'asset',
   wip: 'asset',
   pay_clear: 'asset',
+  card_clear: 'asset',
   lease_liab: 'liability',
   lease_accr: 'liability',
   wht_pay: 'liability',

@@ -2,6 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { amountKey, type BankLine, entryOf } from './bank.rules.ts';
+import { movedCards } from './moved-cards.ts';
 
 /** Sorts by date. Records of one day keep their order. */
 export const inDateOrder = (a: { date: string }, b: { date: string }): number => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0);
@@ -22,9 +23,9 @@ export function* itemsOn(account: string): Generator<BankBookItem> {
 
 export const bookOn = (account: string): BankBookItem[] => [...itemsOn(account)];
 
-/** The amounts of entries that stand for statement lines, by `amountKey`. */
+/** The amounts of entries that stand for statement lines or wait for none, by `amountKey`. */
 export function bLinked(lines: readonly Readonly<BankLine>[] = S.bankLines): Set<string> {
-  const linked = new Set<string>();
+  const linked = new Set(movedCards());
   for (const line of lines) {
     const entry = entryOf(line);
     if (entry) linked.add(amountKey(line.acc, entry, line.amt));

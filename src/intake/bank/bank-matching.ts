@@ -12,7 +12,9 @@ import { type BankBookItem, bLinked, inDateOrder, itemsOn } from './bank-book.ts
 import { type Keyword, keywordsOf, ruleFor } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { numberOf } from './bank-suggestion.ts';
+import { cardsOnTheWay, isCardPayment, takePayment } from './card-sales.ts';
 import { type EntryMatches, matchEntries, type Named, UNSURE, withoutZeros } from './entry-matches.ts';
+import { cardsPaidTogether } from './moved-cards.ts';
 import { isWholeNumber, isWholeWord, Phrases } from './phrases.ts';
 
 /**
@@ -111,7 +113,7 @@ function* sideFor(received: boolean, used: ReadonlyMap<string, number>): Generat
 
 /** The posted amounts of an account that wait for the bank. What was cancelled is not suggested. */
 function* itemsToMatch(account: string): Generator<void, Map<number, BankBookItem[]>> {
-  const linked = bLinked();
+  const linked = new Set([...bLinked(), ...cardsPaidTogether(account)]);
   const items = new Map<number, BankBookItem[]>();
   for (const item of itemsOn(account)) {
     yield;
@@ -185,6 +187,26 @@ function* entriesFor(lines: readonly ReadLine[], { books, sideOf }: Context): Ge
   }
   for (const [items, group] of groups) yield* matchEntries(group, items, matches);
   return matches;
+}
+
+/** Finds the lines that pay card sales of the till, unless they name a customer or an invoice. */
+function* findCardPayments(lines: readonly ReadLine[], context: Context, { found }: EntryMatches): Generator<void, void> {
+  const cards = cardsOnTheWay(lines.map(({ line }) => line));
+  if (!cards) return;
+  const others: ReadLine[] = [];
+  for (const read of lines) {
+    yield;
+    const { line, text, documents } = read;
+    if (line.amt < 0 || found.has(line.id)) continue;
+    const isNamed = documents.length > 0 || partiesIn(text, context.sideOf(line.amt)).length > 0;
+    const payment = !isNamed && isCardPayment(line, text) && takePayment(line, cards);
+    if (payment) found.set(line.id, payment);
+    else others.push(read);
+  }
+  // The cashier may have taken a transfer for a card payment.
+  const books = new Map(others.map(({ line }) => [line.acc, cards.sales]));
+  const sales = yield* entriesFor(others, { ...context, books });
+  for (const [id, sale] of sales.found) found.set(id, { ...sale, kind: 'transfer', acc: cards.account, conf: UNSURE });
 }
 
 function fromRules(text: string, received: boolean, { keywords }: Context): BankSuggestion | undefined {
@@ -332,6 +354,7 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
     read.push(readLine(line, context.sideOf(line.amt)));
   }
   const entries = yield* entriesFor(read, context);
+  yield* findCardPayments(read, context, entries);
   const suggestions = new Map<string, BankSuggestion | null>();
   // A payment that names its document gets it, also when an earlier one of the party could take it.
   for (const each of read.sort((a, b) => Number(!a.documents.length) - Number(!b.documents.length))) {

@@ -13,6 +13,7 @@ import { type BankLine, type BankLineLink, type BankSuggestion, entryOf } from '
 import { inDateOrder } from './bank-book.ts';
 import { differenceOn } from './bank-routing.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
+import { enterCardFee } from './card-fee.ts';
 
 /** How bank lines enter the books, and leave them again. */
 
@@ -113,7 +114,10 @@ export function bPost(line: Readonly<BankLine>): { id: string } | Filed {
   const { sug, status } = line;
   if (!bReady(sug)) fail('حدد طريقة ترحيل الحركة', 'Choose how to post the line');
   if (status !== 'open') fail('الحركة مرحّلة من قبل', 'The line is already done');
-  return sug.kind === 'match' ? matchEntry(line, sug.je) : postAsVoucher(line, sug);
+  if (sug.kind === 'match') return matchEntry(line, sug.je);
+  const posted = postAsVoucher(line, sug);
+  enterCardFee(line);
+  return posted;
 }
 
 interface Approved {

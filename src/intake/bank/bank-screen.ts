@@ -2,7 +2,7 @@ import './bank.rules.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { FORMS } from '../../output/forms/form.ts';
 import { refresh } from '../../shell/frame.ts';
-import { attempt, guard } from '../../shell/guard.ts';
+import { attempt, finish, guard } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
 import { inSlices } from '../../shell/slices.ts';
@@ -15,6 +15,7 @@ import { install as routeDialog } from './bank-route-dialog.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
 import { deleteRule } from './bank-saved-rules.ts';
 import { bAccCur, bankView } from './bank-view.ts';
+import { separateCards } from './card-account.ts';
 import { install as importAgain } from './import-again.ts';
 
 /** Bank reconciliation: statements are imported, their lines are matched and posted. */
@@ -37,6 +38,12 @@ async function postConfident(): Promise<void> {
   toast(L(`رُحّلت ${posted}`, `Posted ${posted}`) + filed + failures, refused.length > 0);
 }
 
+async function cardsApart(button: HTMLElement): Promise<void> {
+  const account = idOf(button);
+  if (finish(() => separateCards(account), L('لمبيعات البطاقات حساب مستقل الآن', 'Card sales have an account of their own now')))
+    await bRunSuggest(linesOf(account));
+}
+
 export function install(): void {
   importDialog();
   importAgain();
@@ -55,4 +62,5 @@ export function install(): void {
       refresh();
     },
   });
+  ACT.add('setup.manage', { cardsapart: (button) => attempt(button, () => cardsApart(button)) });
 }

@@ -10,6 +10,7 @@ import { codeAndName } from '../../shell/options.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { seg, tabs } from '../../shell/tables/filters.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
+import { can } from '../../tenancy/rights.ts';
 import type { BankLine, BankRule } from './bank.rules.ts';
 import { lineTable } from './bank-line-table.ts';
 import { linesOf } from './bank-posting.ts';
@@ -17,6 +18,7 @@ import { lastBalance } from './bank-reconciliation.ts';
 import { bRecHTML } from './bank-reconciliation-view.ts';
 import { usesOfRules } from './bank-saved-rules.ts';
 import { isConfident, kindName } from './bank-suggestion.ts';
+import { hasCardsTwice } from './card-account.ts';
 
 /** The screen "Bank & reconciliation": one bank account at a time. */
 
@@ -83,6 +85,27 @@ const ruleTable = (uses = usesOfRules()): Html =>
     },
   );
 
+const cardsBand = (account: string): Html => html`
+  <div class="warn row">
+    <span>
+      <b>${L('سبق أن سجّلت نقطة البيع مبيعات البطاقات على هذا الحساب.', 'The till has entered its card sales on this account already.')}</b>
+      ${L('إذا سُجّل ما يدفعه البنك عنها إيراداً، حُسبت مرتين.', 'If what the bank pays for them is entered as revenue, they count twice.')}
+      ${
+        !can('setup.manage') &&
+        L('يفتح لها حساباً مستقلاً من يملك صلاحية الإعدادات.', 'Someone who may change the settings can open an account for them.')
+      }
+    </span>
+    ${
+      can('setup.manage') &&
+      html`
+        <button class="btn sm" data-a="cardsapart" data-id="${account}">
+          ${L('فتح حساب مستقل لها', 'Open an account for them')}
+        </button>
+      `
+    }
+  </div>
+`;
+
 export function bankView(): ViewResult {
   const account = bAccCur();
   if (!account) return { body: emptyList(L('لا يوجد حساب بنكي', 'No bank account')) };
@@ -98,6 +121,7 @@ export function bankView(): ViewResult {
         { key: 'bkacc', label: L('الحساب البنكي', 'Bank account') },
       )}
       ${figures(account, lines)}
+      ${hasCardsTwice(account) && cardsBand(account)}
       ${tabs(
         'bank',
         [

@@ -154,10 +154,13 @@ const isExempt = (list: string, record: object, books: Books, before: Sums): boo
 
 /**
  * What a receipt takes from the company's cash and bank accounts, or a payment brings there. Fees count, and so does what an
- * exchange rate takes off a customer's debt.
+ * exchange rate takes off a customer's debt. What the bank pays for card sales was nowhere before.
  */
 function otherSide(voucher: GatedRecords['vouchers'], books: Books): Movement | undefined {
-  const own = counterLinesOf(voucher).filter(({ acc }) => books.find('accounts', acc)?.cash);
+  const own = counterLinesOf(voucher).filter(({ acc }) => {
+    const account = books.find('accounts', acc);
+    return account?.cash && account.role !== 'card_clear';
+  });
   const { kind, fee, fxAdj } = voucher;
   const lost = kind === 'rcpt' ? r2((Number(fee) || 0) + Math.max(0, Number(fxAdj) || 0)) : 0;
   const amount = r2(lost + sum(own, ({ amt }) => r2(Number(amt) || 0)));

@@ -95,7 +95,7 @@ export function gatewayPanel(): Html | false {
       row(
         button('paycfgsave', L('حفظ', 'Save'), 'primary'),
         config?.configured && button('pydel', L('فصل البوابة', 'Disconnect')),
-        !hasClearingAccount() && button('pyacc', L('إنشاء حساب تحصيل إلكتروني', 'Create a collections account')),
+        !hasClearingAccount('pay_clear') && button('pyacc', L('إنشاء حساب تحصيل إلكتروني', 'Create a collections account')),
       )
     }
   `;
@@ -133,7 +133,12 @@ export function install(): void {
     paycfgsave: (element) => attempt(element, saveGateway),
     pydel: (element) => attempt(element, disconnect),
     pyacc() {
-      guard(addClearingAccount, L('أُنشئ الحساب', 'Account created'));
+      guard(
+        () => {
+          keep(S.settings).pay = { acc: addClearingAccount('pay_clear') };
+        },
+        L('أُنشئ الحساب', 'Account created'),
+      );
       refresh();
     },
   });

@@ -13,16 +13,7 @@ import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/ap
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { install as installAlert } from './payment-alert.ts';
 import type { PaymentLink } from './payment-links.rules.ts';
-import {
-  addClearingAccount,
-  install,
-  paidBeyond,
-  payAcc,
-  payStatusT,
-  postPayments,
-  takeStatuses,
-  withoutLink,
-} from './payment-links.ts';
+import { addClearingAccount, install, paidBeyond, payStatusT, postPayments, takeStatuses, withoutLink } from './payment-links.ts';
 
 beforeAll(install);
 beforeAll(installAlert);
@@ -156,8 +147,8 @@ describe('posting payments', () => {
   });
 });
 
-test('the clearing account takes the first free code and is chosen', () => {
-  addClearingAccount();
-  expect(acc(payAcc())).toMatchObject({ role: 'pay_clear', cash: true, parent: '11' });
-  expect(Number(payAcc())).toBeGreaterThanOrEqual(1109);
+test('the clearing account takes the first free code', () => {
+  const code = addClearingAccount('pay_clear');
+  expect(acc(code)).toMatchObject({ role: 'pay_clear', cash: true, parent: '11' });
+  expect(Number(code)).toBeGreaterThanOrEqual(1109);
 });

@@ -9,7 +9,7 @@ import { todayISO } from '../../ledger/dates.ts';
 import { leftOf } from '../../ledger/documents/offsets.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { acc, contact, sale, voucher } from '../../ledger/lookups.ts';
+import { acc, contact, openBooks, sale, voucher } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
 import { advanceOf } from '../../ledger/posting/on-account.ts';
 import type { Sale, Voucher } from '../../ledger/records.ts';
@@ -183,24 +183,22 @@ export function postPayments(ids: readonly string[], method: string): PostedPaym
   return result;
 }
 
-const CLEARING = 'pay_clear';
+/** Accounts for payments that have not reached the bank yet, by their system role. */
+const CLEARING = {
+  pay_clear: { ar: 'ميسر - مدفوعات إلكترونية تحت التسوية', en: 'Moyasar - online payments clearing' },
+  card_clear: { ar: 'مدفوعات البطاقات في الطريق', en: 'Card payments on their way' },
+};
 
-export const hasClearingAccount = (): boolean => S.accounts.some(({ role }) => role === CLEARING);
+export const hasClearingAccount = (role: keyof typeof CLEARING): boolean => !!openBooks.role(role);
 
-/** Opens an account for payments that the gateway has not transferred to the bank yet, and chooses it for online payments. */
-export function addClearingAccount(): void {
-  if (hasClearingAccount()) fail('حساب التحصيل الإلكتروني موجود', 'The collections account is already there');
+/** Opens such an account and returns its code. */
+export function addClearingAccount(role: keyof typeof CLEARING): string {
+  if (hasClearingAccount(role)) fail('حساب التحصيل الإلكتروني موجود', 'The collections account is already there');
 
-  const code = openAccount(1109, {
-    parent: acc('11') ? '11' : null,
-    type: 'asset',
-    ar: 'ميسر - مدفوعات إلكترونية تحت التسوية',
-    en: 'Moyasar - online payments clearing',
-    cash: true,
-    role: CLEARING,
-  });
-  keep(S.settings).pay = { acc: code };
+  const parent = acc('11') ? '11' : null;
+  const code = openAccount(1109, { parent, type: 'asset', ...CLEARING[role], cash: true, role });
   audit('create', 'account', code);
+  return code;
 }
 
 /** A payment whose receipt was not approved, or was cancelled, can be posted again. */

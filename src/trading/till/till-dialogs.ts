@@ -4,7 +4,7 @@ import { CURU, UI } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { CC } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { sale } from '../../ledger/lookups.ts';
+import { openBooks, sale } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { EARLY_PRINTS, numbersAreFinal } from '../../output/print/early-prints.ts';
@@ -193,6 +193,17 @@ export function editSettings(): void {
         ${fld(L('مستودع البيع', 'Selling warehouse'), sel('ps_wh', OPT.whs(), posWh().id), 'full')}
         ${fld(L('حساب النقدية', 'Cash account'), sel('ps_cash', OPT.cash(), accounts.cash))}
         ${fld(CC() === 'SA' ? L('حساب البطاقات / مدى', 'Card / mada account') : L('حساب البطاقات', 'Card account'), sel('ps_card', OPT.cash(), accounts.card))}
+        ${
+          accounts.card !== openBooks.role('card_clear') &&
+          html`
+            <p class="hint full">
+              ${L('يدفع البنك مبيعات البطاقات لاحقاً، وقد يخصم عمولته.', 'The bank pays card sales later, often less its commission.')}
+              <button class="btn sm" data-a="cardsapart" data-id="${accounts.card}">
+                ${L('فتح حساب مستقل لها', 'Open an account for them')}
+              </button>
+            </p>
+          `
+        }
         ${fld(
           L('عرض الإيصال', 'Receipt width'),
           sel(

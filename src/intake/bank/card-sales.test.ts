@@ -1,0 +1,119 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { setClock } from '../../kernel/clock.ts';
+import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { role } from '../../ledger/lookups.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
+import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { posSell } from '../../trading/till/till.ts';
+import type { BankLine } from './bank.rules.ts';
+import { addStatement, newLines } from './bank-import.ts';
+import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
+import { approveConfident, bPost, install } from './bank-posting.ts';
+import { bRecData } from './bank-reconciliation.ts';
+import { saveRule } from './bank-saved-rules.ts';
+import { hasCardsTwice, separateCards } from './card-account.ts';
+import { isCardPayment } from './card-sales.ts';
+
+const BANK = '1102';
+
+beforeAll(install);
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = [];
+    d.requests = [];
+    d.users = [newUser('admin')];
+    d.contacts.push({ id: 'mada', kind: 'customer', code: 'C-002', ar: 'مدى للمقاولات', en: 'Mada Contracting' });
+  });
+  as('admin');
+  return () => setClock();
+});
+
+/** Sells by card on a day of July. */
+function sell(day: number, ...prices: number[]): void {
+  setClock(() => Date.UTC(2026, 6, day, 9));
+  for (const price of prices)
+    posSell({ cart: [{ item: '', desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }], ct: '', pay: 'card', disc: 0 });
+}
+
+const matchAgain = (): void => storeSuggestions(completed(suggestionsFor(S.bankLines)));
+
+function receive(...lines: [day: number, desc: string, amt: number][]): void {
+  const drafts = lines.map(([day, desc, amt]) => ({ date: `2026-07-0${day}`, desc, ref: '', amt }));
+  addStatement(newLines(BANK, drafts), { name: 'july.csv' });
+  matchAgain();
+}
+
+const proposals = () => S.bankLines.map(({ sug }) => [sug?.acc ?? sug?.ct, sug?.conf]);
+
+test.each<[text: string, isPaid: boolean]>([
+  ['MADA POS 4711', true],
+  ['KNET SETTLEMENT', true],
+  ['تسوية نقاط البيع', true],
+  ['مدفوعات الشبكة', true],
+  ['POSTAL ORDER', false],
+  ['POS REFUND', false],
+  ['استرداد مشتريات نقاط البيع', false],
+  ['CASH DEPOSIT CARD 4411', false],
+  ['CREDIT CARD PAYMENT', false],
+])('whether the bank pays card sales with "%s": %s', (desc, isPaid) => {
+  expect(isCardPayment({ desc, amt: 5 } as BankLine)).toBe(isPaid);
+});
+
+test('card sales count once, although the bank pays later and keeps a commission', () => {
+  // The payment of the first day was entered as revenue.
+  sell(1, 100);
+  sell(2, 300, 200);
+  sell(3, 400);
+  sell(4, 70, 30);
+  receive([2, 'MADA POS', 99]);
+  const [earlier] = S.bankLines as [BankLine];
+  earlier.sug = { src: 'user', conf: 1, kind: 'revenue', acc: '4101' };
+  bPost(earlier);
+  saveRule(earlier, 'POS', { kind: 'revenue', acc: '4101' });
+  const invoice = issueSale(
+    saveSale({ ct: 'mada', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price: 80, tax: 'Z', acc: '4101' }] }).id,
+  );
+  expect(hasCardsTwice(BANK)).toBe(false);
+  receive([3, 'MADA POS', 495], [4, 'TRANSFER MADA CONTRACTING', 80], [4, 'MADA POS', 396], [4, 'TRANSFER FROM SALMA', 70]);
+  expect(hasCardsTwice(BANK)).toBe(true);
+
+  separateCards(BANK);
+  matchAgain();
+  const cards = role('card_clear');
+  expect([hasCardsTwice(BANK), bal(cards), S.settings.pos?.card]).toEqual([false, 1000, cards]);
+  expect(proposals().slice(1)).toEqual([
+    [cards, 0.9],
+    ['mada', 0.9],
+    [cards, 0.9],
+    // The cashier has taken a transfer for a card payment.
+    [cards, 0.75],
+  ]);
+  expect(completed(approveConfident(BANK))).toMatchObject({ posted: 3, refused: [] });
+  bPost(S.bankLines.at(-1) as BankLine);
+  expect([bal(cards), bal(role('bank_chg')), bal(role('ar')), invoice.status]).toEqual([30, 9, 0, 'issued']);
+  expect(bRecData(BANK)).toMatchObject({ deposits: [], cheques: [] });
+
+  // What the till has not sold is not taken from there.
+  receive([5, 'MADA POS', 29.7], [6, 'MADA POS', 55]);
+  expect(proposals().slice(-2)).toEqual([
+    [cards, 0.9],
+    ['4101', 0.92],
+  ]);
+  expect(checkBooks(S)).toEqual([]);
+});
+
+test('a bank that pays any day in full charges its commission apart', () => {
+  sell(1, 500);
+  sell(2, 100, 100);
+  sell(3, 300, 10);
+  receive([2, 'KNET', 500], [3, 'KNET', 200], [4, 'KNET', 308]);
+  separateCards(BANK);
+  matchAgain();
+  completed(approveConfident(BANK));
+  expect([bal(role('card_clear')), bal(role('bank_chg'))]).toEqual([2, 0]);
+});
