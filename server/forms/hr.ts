@@ -86,6 +86,7 @@ const attendanceDay = formOf<AttendanceDay>()({
   ot: maybe.notNegative,
   note: maybe.text,
   src: z.literal('ess').nullish(),
+  byHr: maybe.flag,
   inSite: maybe.text,
   outSite: maybe.text,
   inDist: maybe.amount,

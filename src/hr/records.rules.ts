@@ -143,6 +143,8 @@ export interface AttendanceDay {
   ot?: number;
   note?: string;
   src?: 'ess';
+  /** Human resources have entered the clock-in or chosen "Present": clock files leave these, and "Present" means on time. */
+  byHr?: boolean;
   inSite?: string;
   outSite?: string;
   inDist?: number;

@@ -192,15 +192,17 @@ function dayDialog({ dataset }: HTMLElement): void {
   );
   const states = [
     ['', L('حسب أوقات البصمة', 'From clock times')],
-    ['P', L('حاضر', 'Present')],
+    ['P', L('حاضر في الموعد', 'Present, on time')],
     ['A', L('غائب', 'Absent')],
     ['H', L('عطلة رسمية', 'Public holiday')],
   ] as const;
+  // Until human resources choose it again, an earlier "Present" beside clock times leaves these to tell who was late.
+  const status = day.st === 'P' && !day.byHr && timesOf(day) ? '' : day.st;
   openModal({
     title,
     body: html`
       <div class="fgrid">
-        ${fld(L('الحالة', 'Status'), sel('at_st', states, day.st))}
+        ${fld(L('الحالة', 'Status'), sel('at_st', states, status))}
         ${fld(L('الحضور', 'Clock in'), inp('at_in', day.in, { type: 'time' }))}
         ${fld(L('الانصراف', 'Clock out'), inp('at_out', day.out, { type: 'time' }))}
         ${fld(L('ساعات إضافية معتمدة', 'Approved overtime hours'), inp('at_ot', day.ot, { type: 'number' }))}

@@ -47,6 +47,32 @@ export interface AttendanceSummary {
   marked: boolean;
 }
 
+/** Minutes after midnight from which a shift is a night. It goes on after midnight, where the hours of a shift end. */
+export const NIGHT = 18 * 60;
+
+/**
+ * The hours by which a day may be judged: those of the employee's own shift and, for somebody who has swapped with a colleague, those
+ * of the other one. That is who worked less than half of their own shift and at least half of another one, no shorter.
+ */
+function hoursFor(d: CompanyData, employee: Employee, date: string, own: EffectiveShift, day: AttendanceDay): EffectiveShift[] {
+  const [came, out] = [day.in, day.out].map(mins);
+  if (came === undefined || out === undefined) return [own];
+  const left = out < came ? out + 1440 : out;
+  // What share of a shift was worked, and how long it is. Shifts until midnight are entered with 23:59.
+  const measured = ({ start, end }: EffectiveShift): { from: number; length: number; share: number } => {
+    const [from = 0, to = 0] = [mins(start), (mins(end) ?? 0) + Number(end === '23:59')];
+    return { from, length: to - from, share: (Math.min(left, to) - Math.max(came, from)) / (to - from) };
+  };
+  const { from, length, share } = measured(own);
+  if (from >= NIGHT || share >= 0.5) return [own];
+  const others = (d.shifts ?? []).map(({ id }) => shiftOf(d, { ...employee, shift: id, formerShifts: [] }, date));
+  const worked = others.filter((other) => {
+    const swapped = measured(other);
+    return other.id && swapped.from < NIGHT && swapped.length >= length && swapped.share >= 0.5;
+  });
+  return [own, ...worked];
+}
+
 let latest = { period: '', dates: [] as { date: string; weekday: number }[] };
 
 /** The dates of a month. Remembers the latest month, as a payroll asks for the same one for every employee. */
@@ -86,25 +112,36 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
     return single - start < end - single ? [came, undefined] : [undefined, single];
   };
 
+  /** The minutes that are missing at the start and at the end of a shift. */
+  const lostOf = (day: AttendanceDay, date: string, shift: EffectiveShift): { late: number; early: number } => {
+    const [start, end] = [shift.start, shift.end].map(mins);
+    const [came, left] = presence(day, date, start, end);
+    // Who comes after the end of the shift works at night.
+    const isDay = came !== undefined && came < (end ?? Number.POSITIVE_INFINITY);
+    const isNight = left !== undefined && came !== undefined && left < came;
+    return {
+      late: start !== undefined && isDay && came > start + shift.grace ? came - start : 0,
+      early: end !== undefined && left !== undefined && left < end && !isNight ? end - left : 0,
+    };
+  };
+
   const statusOf = (date: string, weekday: number): DayStatus => {
     const day = month?.days[date.slice(8)] ?? {};
     if (!activeOn(employee, date)) return { st: '-' };
     const leave = covering(leaves, date);
     if (leave) return { st: 'L', lt: leave.type };
-    if (day.st === 'H') return { st: 'H' };
-    const shift = shiftOn(date);
-    const off = shift.off.includes(weekday);
-    const isRecorded = !!(day.in || day.out);
-    if (off && !isRecorded) return { st: 'W' };
     if (day.st === 'A') return { st: 'A' };
+    const shift = shiftOn(date);
+    const off = day.st === 'H' || shift.off.includes(weekday);
+    const isRecorded = !!(day.in || day.out);
+    if (off && !isRecorded) return { st: day.st === 'H' ? 'H' : 'W' };
     if (isRecorded || day.st === 'P') {
-      const [start, end] = [shift.start, shift.end].map(mins);
-      const [came, left] = presence(day, date, start, end);
-      // Who comes after the end of the shift works at night.
-      const isDay = came !== undefined && came < (end ?? Number.POSITIVE_INFINITY);
-      const late = start !== undefined && isDay && came > start + shift.grace ? came - start : 0;
-      const isNight = left !== undefined && came !== undefined && left < came;
-      const early = end !== undefined && left !== undefined && left < end && !off && !isNight ? end - left : 0;
+      const isOnTime = off || (day.st === 'P' && day.byHr);
+      const { late, early } = isOnTime
+        ? { late: 0, early: 0 }
+        : hoursFor(d, employee, date, shift, day)
+            .map((hours) => lostOf(day, date, hours))
+            .reduce((least, lost) => (lost.late + lost.early < least.late + least.early ? lost : least));
       return { st: 'P', in: day.in ?? '', out: day.out ?? '', late, early, ot: number(day.ot), site: day.inSite ?? '' };
     }
     return absentNoPunch && (!today || date < today) ? { st: 'A', auto: 1 } : { st: '' };

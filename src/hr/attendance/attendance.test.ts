@@ -1,13 +1,14 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { booksOf } from '../../ledger/books.ts';
+import type { Employee } from '../../ledger/records.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import type { DateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { bCSV } from '../../output/workbooks/table-file.ts';
-import { attRec } from './attendance.rules.ts';
+import { attDays, attRec } from './attendance.rules.ts';
 import { attSet, fillPresent, importClockDays, recordHoliday, saveDay } from './attendance.ts';
 import { type ClockFile, readClockFile } from './clock-file.ts';
 
@@ -283,6 +284,107 @@ test('the nights of a guard, uploaded again, stay as they are', () => {
       { '01': { st: 'A' }, '02': { in: '19:00', out: '07:01' }, '03': { in: '19:02', out: '07:03' }, '04': { in: '19:04' } },
     ]);
   }
+});
+
+/** Gives Salem a shift on all days but Friday and Saturday. */
+function giveShift(start: string, end: string): void {
+  S.shifts.push({ id: start, ar: start, en: '', start, end, days: [0, 1, 2, 3, 4] });
+  Object.assign(S.employees[0] ?? {}, { shift: start });
+}
+
+describe('nights are found by the start of the shift', () => {
+  const PUNCHES = 'Employee,Date,Time';
+  const DAYS = 'Employee,Date,In,Out';
+  // 1 July is a Wednesday.
+  test.each<[string, start: string, rows: string[], days: string[]]>([
+    [
+      'the first and last time of each day',
+      '19:00',
+      [DAYS, '01,07:00,18:55', '02,07:02,19:40', '03,07:01,'],
+      ['30 –07:00', '01 18:55–07:02', '02 19:40–07:01'],
+    ],
+    ['a file for one day', '19:00', [PUNCHES, '01,07:00', '01,18:55'], ['30 –07:00', '01 18:55–']],
+    ['the button pressed again', '19:00', [PUNCHES, '01,18:50', '01,19:30', '02,07:00'], ['01 18:50–07:00']],
+    ['a long evening', '19:00', [PUNCHES, '01,12:30', '01,23:30'], ['01 12:30–23:30']],
+    [
+      'an evening shift and a double one',
+      '18:00',
+      [DAYS, '01,17:55,23:05', '02,10:00,23:00'],
+      ['02 10:00–23:00', '01 17:55–23:05'],
+    ],
+    [
+      'a shift from midnight',
+      '00:00',
+      [PUNCHES, '04,23:50', '05,08:05', '05,23:55', '06,08:00', '07,00:20', '07,08:01'],
+      ['05 00:00–08:05', '06 00:00–08:00', '07 00:20–08:01'],
+    ],
+    [
+      'a shift from midnight, beside the day before',
+      '00:00',
+      [DAYS, '04,23:50,08:05', '05,23:55,08:00'],
+      ['05 00:00–08:05', '06 00:00–08:00'],
+    ],
+    [
+      'a shift from midnight, beside its own day',
+      '00:00',
+      [DAYS, '08,23:50,08:05', '09,23:55,08:00'],
+      ['08 23:50–08:05', '09 23:55–08:00'],
+    ],
+  ])('%s', (_, start, [titles, ...rows], days) => {
+    giveShift(start, start === '00:00' ? '08:00' : '23:59');
+    const file = read([titles, ...rows.map((row) => `E-001,2026-07-${row}`)].join('\n'));
+    expect(file.days.map((day) => `${day.date.slice(8)} ${day.in}–${day.out}`)).toEqual(days);
+  });
+});
+
+describe('what a day costs', () => {
+  const upload = (row: string): void => completed(importClockDays(read(`E-001,2026-07-${row}`).days));
+  const entered = { st: '' as const, in: '', out: '', ot: 0, note: '' };
+  const save = (date: string, day: Partial<Parameters<typeof saveDay>[2]>): void => saveDay('e1', date, { ...entered, ...day });
+  const holiday = (): void => recordHoliday('2026-07-01', '2026-07-01');
+
+  // 1 July is a Wednesday, 3 July a Friday.
+  test.each<[string, day: string, expected: object, () => unknown]>([
+    ['a holiday that was worked', '01', { late: 0, early: 0 }, () => [holiday(), upload('01,10:00,12:00')]],
+    ['a holiday recorded afterwards', '01', { late: 0, in: '10:00' }, () => [upload('01,10:00,12:00'), holiday()]],
+    ['a holiday that was filled in before', '01', { st: 'H' }, () => [fillPresent('2026-07'), holiday()]],
+    ['a rest day that was worked', '03', { late: 0, early: 0 }, () => upload('03,10:00,12:00')],
+    ['an absence on a rest day', '03', { st: 'A' }, () => save('2026-07-03', { st: 'A' })],
+    [
+      'lateness that was excused, in the next file',
+      '01',
+      { late: 0, early: 0 },
+      () => [save('2026-07-01', { st: 'P', in: '10:00', out: '16:00' }), upload('01,10:00,16:00')],
+    ],
+    [
+      'a clock-in that was corrected, in the next file',
+      '01',
+      { in: '08:05', out: '17:00', late: 0 },
+      () => [upload('01,10:00,12:00'), save('2026-07-01', { in: '08:05', out: '12:00' }), upload('01,10:00,17:00')],
+    ],
+    [
+      'lateness of an earlier release beside "Present"',
+      '01',
+      { late: 120 },
+      () => attSet('e1', '2026-07-01', { st: 'P', in: '10:00' }),
+    ],
+  ])('%s', (_, day, expected, happens) => {
+    happens();
+    expect(attDays(S, S.employees[0] as Employee, '2026-07').get(`2026-07-${day}`)).toMatchObject(expected);
+  });
+
+  test.each([
+    ['the evening shift', '13:50', '22:05', { late: 0, early: 0 }],
+    ['the evening shift, left early', '13:50', '21:00', { late: 0, early: 60 }],
+    ['the evening shift until midnight', '15:55', '00:10', { late: 0, early: 0 }],
+    ['half of the own shift', '10:00', '14:00', { late: 240, early: 0 }],
+  ])('of the morning shift, somebody who worked %s', (_, came, out, lost) => {
+    giveShift('14:00', '22:00');
+    giveShift('16:00', '23:59');
+    giveShift('06:00', '14:00');
+    upload(`01,${came},${out}`);
+    expect(attDays(S, S.employees[0] as Employee, '2026-07').get('2026-07-01')).toMatchObject(lost);
+  });
 });
 
 test('filling marks past working days without a record, today included', () => {

@@ -16,6 +16,9 @@ import type { ClockDay } from './clock-shifts.ts';
 
 /** The attendance that human resources record. The portal writes the same records. */
 
+const storedDay = (employeeId: string, date: string): AttendanceDay =>
+  attRec(S, employeeId, ymOf(date))?.days[date.slice(8)] ?? {};
+
 /** Changes an employee's day; empty values remove their field. */
 export function attSet(employeeId: string, date: string, patch: { [K in keyof AttendanceDay]?: AttendanceDay[K] | '' }): void {
   const [period, day] = [ymOf(date), date.slice(8)];
@@ -40,12 +43,13 @@ export interface DayInput {
 
 export const saveDay = operation('saveDay', (employeeId: string, date: string, day: DayInput): void => {
   if (!isOvertime(day.ot)) fail(OVERTIME_LIMIT.ar, OVERTIME_LIMIT.en);
-  const stored = attRec(S, employeeId, ymOf(date))?.days[date.slice(8)];
+  const stored = storedDay(employeeId, date);
   // Clock devices bring nights, which end on the next day.
-  const isNight = day.in === stored?.in && day.out === stored.out;
+  const isNight = day.in === stored.in && day.out === stored.out;
   if (day.in && day.out && day.out < day.in && !isNight) fail('وقت الانصراف قبل الحضور', 'Clock out is before clock in');
 
-  attSet(employeeId, date, { ...day, ot: day.ot || '' });
+  const isEntered = !!day.in && (day.in !== stored.in || stored.byHr);
+  attSet(employeeId, date, { ...day, ot: day.ot || '', byHr: day.st === 'P' || isEntered || '' });
   const isPaid = S.payrolls.some(
     ({ status, period, lines }) => status === 'posted' && period === ymOf(date) && lines.some(({ emp }) => emp === employeeId),
   );
@@ -80,21 +84,28 @@ export const fillPresent = operation('fillPresent', (period: string): number => 
 
 const LONGEST_HOLIDAY = 20;
 
-/** Records a public holiday for everybody employed on its days. */
+/** Records a public holiday for everybody employed on its days. Who has worked keeps the clock times, unless they were filled in. */
 export const recordHoliday = operation('recordHoliday', (from: string, to: string): void => {
   if (!isDate(from) || !isDate(to) || to < from || daysBetween(from, to) >= LONGEST_HOLIDAY)
     fail('حدد فترة صحيحة لا تزيد عن 20 يوماً', 'Enter a valid period of up to 20 days');
 
   for (const date of datesFrom(from, to))
-    for (const person of activeEmps(date)) attSet(person.id, date, { st: 'H', in: '', out: '' });
+    for (const person of activeEmps(date)) {
+      const { start, end } = shiftOf(S, person, date);
+      const { in: came, out } = storedDay(person.id, date);
+      attSet(person.id, date, { st: 'H', ...(came === start && out === end && { in: '', out: '' }) });
+    }
   audit('holiday', 'attendance', `${from}→${to}`);
 });
 
-/** Takes over the days of a clock device. Who has a clock time was there, whatever the day was before. Can be interrupted after each day. */
+/** Takes over the days of a clock device. Who has a clock time wasn't absent. Can be interrupted after each day. */
 export function* importClockDays(days: readonly ClockDay[]): Generator<void, void> {
   for (const { emp, date, in: came, out } of days) {
     yield;
-    attSet(emp, date, { in: came, out, st: '' });
+    const { st, in: earlier, out: left } = storedDay(emp, date);
+    // "Present" without times has always meant on time.
+    const isOnTime = st === 'P' && !earlier && !left;
+    attSet(emp, date, { in: came, out, ...(st === 'A' && { st: '' }), ...(isOnTime && { byHr: true }) });
   }
   audit('import', 'attendance', `${days.length} days`);
 }

@@ -12,6 +12,7 @@ import { mins } from '../basics.rules.ts';
 import { attRec } from './attendance.rules.ts';
 import { type EmployeeFinder, employeeFinder } from './clock-employees.ts';
 import { type Grid, gridIn, timesInGrid } from './clock-grid.ts';
+import { nightRows, timesOfNight, withShift } from './clock-nights.ts';
 import { type ClockDay, daysFrom, type Punch } from './clock-shifts.ts';
 
 /** Reads what clock devices export: employee number, date, clock-in and clock-out, or one row for each time. */
@@ -272,7 +273,8 @@ const joined = (one: ClockDay, other: ClockDay): ClockDay => ({
 
 /** A day of the file as it will be stored. A single time removes nothing that the books have, and the portal's times count as well. */
 function withStored(d: CompanyData, day: ClockDay): ClockDay {
-  const { in: came = '', out = '', src } = attRec(d, day.emp, ymOf(day.date))?.days[day.date.slice(8)] ?? {};
+  const { in: came = '', out = '', src, byHr } = attRec(d, day.emp, ymOf(day.date))?.days[day.date.slice(8)] ?? {};
+  if (byHr && came) return { ...joined(day, { ...day, in: came, out }), in: came };
   if (src === 'ess') return joined(day, { ...day, in: came, out });
   if (day.in && day.out) return day;
   if (came && out) return { ...day, in: came, out };
@@ -280,9 +282,9 @@ function withStored(d: CompanyData, day: ClockDay): ClockDay {
   return both.in === both.out ? day : both;
 }
 
-/** What was read so far: days with clock-in and clock-out by date and employee, and single times by employee. */
+/** What was read so far: rows with clock-in and clock-out, and single times by employee. */
 interface Found {
-  days: Map<string, ClockDay>;
+  rows: ClockDay[];
   punches: Map<string, Punch[]>;
   unknown: string[];
 }
@@ -329,11 +331,7 @@ function readRow(row: FileRow, map: ColumnMap, emp: string | undefined, found: F
   // Who forgot to clock in or out in one part of the day was there all the same.
   const [first = '', last = ''] = [worked[0]?.[0], worked.at(-1)?.[1]];
   if (isSingle) addPunches(found, emp, [{ date, time: first, way: wayOf(row.cells[map['way'] ?? -1] ?? '') }]);
-  else {
-    const day = { emp, date, in: first, out: last };
-    const earlier = found.days.get(`${date}|${emp}`);
-    found.days.set(`${date}|${emp}`, earlier ? joined(earlier, day) : day);
-  }
+  else found.rows.push({ emp, date, in: first, out: last });
   return true;
 }
 
@@ -361,7 +359,7 @@ export function* readClockFile(sheets: readonly FileSheet[], d: CompanyData, ord
   const asked = unclear.day && !told ? { unclear: unclear.day } : {};
   if (asked.unclear && !order) return { days: [], unknown: [], ...asked };
 
-  const found: Found = { days: new Map(), punches: new Map(), unknown: [] };
+  const found: Found = { rows: [], punches: new Map(), unknown: [] };
   let read = 0;
   for (const table of tables) {
     const nameOf: RowName = (i) => [tables.length > 1 && table.name, i].filter(Boolean).join(' ');
@@ -382,12 +380,25 @@ export function* readClockFile(sheets: readonly FileSheet[], d: CompanyData, ord
     }
   }
 
-  const worked = [...found.days.values()];
-  for (const [emp, punches] of found.punches) {
+  const nights = nightRows(d, found.rows);
+  const days = new Map<string, ClockDay>();
+  for (const row of found.rows) {
+    const key = `${row.date}|${row.emp}`;
+    const earlier = days.get(key);
+    if (nights.has(row)) addPunches(found, row.emp, timesOfNight(row));
+    else days.set(key, earlier ? joined(earlier, row) : row);
+  }
+  const worked = [...days.values()];
+  for (const [emp, read] of found.punches) {
     yield;
+    const punches = withShift(d, emp, read);
     const first = punches.reduce((earliest, { date }) => (date < earliest ? date : earliest), punches[0]?.date ?? '');
     // The clock-in of the night before the first day is only there to find its end.
-    worked.push(...daysFrom(emp, [...punches, ...openTimes(d, emp, punches)]).filter(({ date, out }) => date >= first || out));
+    worked.push(
+      ...daysFrom(emp, withShift(d, emp, [...punches, ...openTimes(d, emp, punches)])).filter(
+        ({ date, out }) => date >= first || out,
+      ),
+    );
   }
   return { days: worked.map((day) => withStored(d, day)), unknown: found.unknown, ...asked };
 }

@@ -16,6 +16,8 @@ export interface Punch {
   time: string;
   /** Whether somebody has come or left, if the device says so. */
   way?: 'in' | 'out' | undefined;
+  /** Whether a night shift begins or ends at this time, by the hours of the employee. */
+  night?: 'begins' | 'ends';
 }
 
 const HOUR = 3_600_000;
@@ -24,10 +26,17 @@ const momentOf = ({ date, time }: Punch): number => Date.parse(`${date}T${time}Z
 /** Nobody works for longer, and no break is longer. */
 const LONGEST_SHIFT = 16 * HOUR;
 const LONGEST_BREAK = 13 * HOUR;
+/** Nobody works for longer before a night shift: such times are the end of one night and the start of the next. */
+const LONGEST_BEFORE_NIGHT = 10 * HOUR;
 /** Nobody begins another day of work after a shorter rest. */
 const SHORTEST_REST = 6 * HOUR;
 /** Who presses the button again in this time has not left. */
 const REPEATED = HOUR / 6;
+/** At the start of a night, nobody leaves again sooner. */
+const SHORTEST_NIGHT = 2 * HOUR;
+
+const isRepeated = (first: Punch, again: Punch): boolean =>
+  momentOf(again) - momentOf(first) <= (first.night === 'begins' && again.night === 'begins' ? SHORTEST_NIGHT : REPEATED);
 
 /**
  * Two wrong buttons are more likely than two forgotten times, also on each of the six days of a week. More of them in a row are the
@@ -49,10 +58,11 @@ function shiftsIn(punches: readonly Punch[]): Punch[][] {
   // What the best way for the first punches costs, and where its last shift begins.
   const best = [{ cost: 0, start: 0 }];
   for (const [last, moment] of moments.entries()) {
+    const longest = punches[last]?.night === 'begins' ? LONGEST_BEFORE_NIGHT : LONGEST_SHIFT;
     let [pressed, found] = [0, { cost: Number.POSITIVE_INFINITY, start: last }];
-    for (let start = last; start >= 0 && moment - (moments[start] ?? 0) < LONGEST_SHIFT; start--) {
+    for (let start = last; start >= 0 && moment - (moments[start] ?? 0) < longest; start--) {
       if (start < last && gap(start + 1) >= LONGEST_BREAK) break;
-      if (start > 0 && gap(start) <= REPEATED) continue;
+      if (start > 0 && isRepeated(punches[start - 1] as Punch, punches[start] as Punch)) continue;
       pressed++;
       const isOvernight = punches[start]?.date !== punches[last]?.date;
       const isRestless =
@@ -68,7 +78,7 @@ function shiftsIn(punches: readonly Punch[]): Punch[][] {
   return shifts;
 }
 
-const isSingle = (shift: readonly Punch[]): boolean => momentOf(shift.at(-1) as Punch) - momentOf(shift[0] as Punch) <= REPEATED;
+const isSingle = (shift: readonly Punch[]): boolean => isRepeated(shift[0] as Punch, shift.at(-1) as Punch);
 
 /** Tells whether a single time is rather that of coming or of leaving, by the other days of the employee. */
 function usualWay(shifts: readonly (readonly Punch[])[]): (time: string) => 'in' | 'out' {
@@ -92,9 +102,9 @@ export function daysFrom(emp: string, punches: readonly Punch[]): ClockDay[] {
   const shifts = shiftsIn(sorted);
   const wayOf = usualWay(shifts);
   for (const shift of shifts) {
-    const [{ date = '', time = '', way = wayOf(time) } = {}] = shift;
+    const [{ date = '', time = '', way = wayOf(time), night = '' } = {}] = shift;
     const times = isSingle(shift) ? { in: '', out: '', [way]: time } : { in: time, out: shift.at(-1)?.time ?? '' };
-    const day = { emp, date, ...times };
+    const day = { emp, date: isSingle(shift) && night === 'ends' ? addDays(date, -1) : date, ...times };
     const earlier = days.get(day.date);
     const isNight = !!day.in && !!day.out && day.out < day.in;
     if (!earlier) days.set(day.date, day);

@@ -12,6 +12,7 @@ import { xFoot } from '../../shell/module-kit.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { ofRecord } from '../../tenancy/rights.ts';
+import { WEEKDAYS } from '../leave/leave.rules.ts';
 import { activeEmps, deleteButton, fromField, HS, mayReplace } from '../module-kit.ts';
 import type { Shift, ShiftHours } from '../records.rules.ts';
 import { DAYN, dayBoxes, tickedDays } from '../weekdays.ts';
@@ -82,8 +83,9 @@ export const noShifts = (): Html =>
 
 function shiftForm(id: string): void {
   const stored = shiftOf(id);
-  const shift: Omit<Shift, 'id'> = stored ?? { ar: '', en: '', start: '08:00', end: '17:00', days: [0, 1, 2, 3, 4] };
-  const { grace, early } = HS();
+  const { grace, early, weekend } = HS();
+  const days = WEEKDAYS.filter((day) => !weekend.includes(day));
+  const shift: Omit<Shift, 'id'> = stored ?? { ar: '', en: '', start: '08:00', end: '17:00', days };
   const time = (field: string, value: string): Html => inp(field, value, { type: 'time' });
   const minutes = (field: string, value: number | null | undefined, standard: number): Html =>
     inp(field, value ?? '', { type: 'number', ph: String(standard) });

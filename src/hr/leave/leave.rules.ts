@@ -37,7 +37,7 @@ export interface EffectiveShift {
   to: string;
 }
 
-const WEEKDAYS = [0, 1, 2, 3, 4, 5, 6];
+export const WEEKDAYS = [0, 1, 2, 3, 4, 5, 6];
 
 /** The working time that applies to an employee on a date. */
 export function shiftOf(d: CompanyData, employee: Employee, date: string): EffectiveShift {

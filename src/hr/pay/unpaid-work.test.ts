@@ -92,7 +92,6 @@ describe('overtime without presence is named, and paid once the day is changed a
     ['on a rest day', '3', () => overtime('03')],
     ['on a rest day marked present', '3', () => overtime('03', { st: 'P' })],
     ['on a holiday', '21', () => [recordHoliday('2026-07-21', '2026-07-21'), overtime('21', { st: 'H' })]],
-    ['on a holiday with clock times', '21', () => overtime('21', { st: 'H', in: '10:00', out: '12:00' })],
     ['without clock times', '6', () => overtime('06')],
     [
       'without clock times, so counted as absent',

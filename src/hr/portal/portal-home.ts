@@ -38,17 +38,12 @@ interface ClockState {
   caption?: string;
 }
 
-function clockState({ leave, off, in: arrived, out }: PortalView['punch']): ClockState {
+function clockState({ leave, off, offDayPunch, in: arrived, out }: PortalView['punch']): ClockState {
   if (leave) return { icon: 'cal', title: L('أنت في إجازة اليوم', 'You are on leave today') };
   const isRecorded = !!(arrived || out);
-  if (off && !isRecorded) return { icon: 'sun', title: L('يوم راحة', 'Rest day') };
-  if (!isRecorded)
-    return {
-      icon: 'clock',
-      title: L('لم تسجل حضورك بعد', 'Not clocked in yet'),
-      kind: 'in',
-      caption: L('تسجيل الحضور', 'Clock in'),
-    };
+  const clockIn = { kind: 'in', caption: L('تسجيل الحضور', 'Clock in') } as const;
+  if (off && !isRecorded) return { icon: 'sun', title: L('يوم راحة', 'Rest day'), ...(offDayPunch && clockIn) };
+  if (!isRecorded) return { icon: 'clock', title: L('لم تسجل حضورك بعد', 'Not clocked in yet'), ...clockIn };
   return out
     ? {
         icon: 'clock',

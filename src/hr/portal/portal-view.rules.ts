@@ -73,6 +73,7 @@ function punchView(d: CompanyData, employee: Employee, date: string) {
     inSite: day.inSite ?? '',
     outSite: day.outSite ?? '',
     off: isOff(d, date, employee),
+    offDayPunch: settings.offDayPunch,
     leave: !!leaveOn(d, employee.id, date),
     geo: settings.geo && !employee.remote,
     shift: { ar, en, start, end, grace, ...(days && { days }) },

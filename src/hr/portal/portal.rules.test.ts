@@ -73,6 +73,14 @@ test('clocking in opens before the shift and closes with it; clocking out has no
   expect(essView(S, 'e1', at('23:30')).punch).toMatchObject({ in: '08:20', out: '23:00' });
 });
 
+test('on a rest day, clocking in is offered where the company allows it, and nobody is late', () => {
+  const friday = '2026-07-17T10:00:00+03:00';
+  expect(refusal(() => essPunch(S, 'e1', {}, friday))).toContain('Today is not a working day');
+  S.hrSet = { offDayPunch: true };
+  expect(essView(S, 'e1', friday).punch).toMatchObject({ off: true, offDayPunch: true });
+  expect(essPunch(S, 'e1', {}, friday)).toMatchObject({ time: '10:00', late: 0 });
+});
+
 test('with a zone the device must be within it, and know where it is', () => {
   S.hrSet = { geo: true };
   const from = (lat: number, acc = 10) => refusal(() => punch('08:00', { lat, lng: 46.7, acc }));

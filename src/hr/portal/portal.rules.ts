@@ -2,7 +2,7 @@ import { append, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
-import { attId, attRec, leaveOn } from '../attendance/attendance.rules.ts';
+import { attDays, attId, attRec, leaveOn } from '../attendance/attendance.rules.ts';
 import { activeOn, hcFail, hhmm, hhmmOf, mgrOf, mins, number, set, today, toMoney, wage } from '../basics.rules.ts';
 import { checkLeave, isOff, shiftOf } from '../leave/leave.rules.ts';
 import { nextNo } from '../pay/pay.rules.ts';
@@ -243,13 +243,12 @@ export function essPunch(d: CompanyData, employeeId: string, asked: PunchAsked, 
     const period = date.slice(0, 7);
     append(d.attendance, { id: attId(period, employeeId), period, emp: employeeId, days: { [key]: day } });
   }
-  const { start, grace } = shiftOf(d, employee, date);
-  const minutesLate = (mins(time) ?? 0) - (mins(start) ?? 0);
+  const status = attDays(d, employee, date.slice(0, 7), date).get(date);
   return {
     time,
     day,
     site: position?.site.ar ?? '',
     ...(position && { dist: position.distance }),
-    late: !leaving && mins(start) !== undefined && minutesLate > grace ? minutesLate : 0,
+    late: !leaving && status?.st === 'P' ? status.late : 0,
   };
 }

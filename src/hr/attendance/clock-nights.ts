@@ -1,0 +1,84 @@
+import { addDays, ymOf } from '../../ledger/dates.ts';
+import type { CompanyData } from '../../ledger/records.ts';
+import { emp as employeeOf, mins } from '../basics.rules.ts';
+import { isOff, shiftOf } from '../leave/leave.rules.ts';
+import { attRec, NIGHT } from './attendance.rules.ts';
+import type { ClockDay, Punch } from './clock-shifts.ts';
+
+/** The clock times of night shifts. Devices don't tell where a night begins, but the start of the employee's shift does. */
+
+/** How many minutes before or after its start somebody may come to a night shift. */
+const TOLERANCE = 2 * 60;
+const NOON = 12 * 60;
+const MIDNIGHT = '00:00';
+/** Who comes from then on to a shift from midnight is there for the next day. */
+const BEFORE_MIDNIGHT = '22:00';
+
+const startOn = (d: CompanyData, id: string, date: string): string => {
+  const employee = employeeOf(d, id);
+  return employee ? shiftOf(d, employee, date).start : '';
+};
+
+const isFromMidnight = (d: CompanyData, emp: string, date: string): boolean => startOn(d, emp, date) === MIDNIGHT;
+
+/** The times of an employee, with those marked at which a night begins or ends. */
+export const withShift = (d: CompanyData, emp: string, punches: readonly Punch[]): Punch[] =>
+  punches.map((punch) => {
+    const next = addDays(punch.date, 1);
+    if (punch.time >= BEFORE_MIDNIGHT && isFromMidnight(d, emp, next))
+      return { date: next, time: MIDNIGHT, way: 'in', night: 'begins' };
+    const [time = 0, start = NOON] = [punch.time, startOn(d, emp, punch.date)].map(mins);
+    if ((start >= NIGHT || !start) && Math.abs(time - start) <= TOLERANCE) return { ...punch, way: 'in', night: 'begins' };
+    return start >= NIGHT && time < NOON ? { ...punch, way: 'out', night: 'ends' } : punch;
+  });
+
+/** Whether somebody came before midnight and, as far as is known, left on the next day. */
+const isBeforeMidnight = ({ in: came, out }: ClockDay): boolean => came >= BEFORE_MIDNIGHT && (!out || out < came);
+
+/** For how many days before a file the books tell how its device writes the days. */
+const KNOWN_DAYS = 14;
+
+/**
+ * Whether clock-ins before midnight stand beside the day of their shift, and not beside the day before. Few people work on rest days:
+ * these tell, with those of earlier files.
+ */
+function namesShiftDay(d: CompanyData, emp: string, rows: readonly ClockDay[]): boolean {
+  const dates = rows.filter(isBeforeMidnight).map(({ date }) => date);
+  const earlier = Array.from({ length: KNOWN_DAYS }, (_, days) => addDays(dates[0] ?? '', -days)).flatMap((date) => {
+    const came = attRec(d, emp, ymOf(date))?.days[date.slice(8)]?.in ?? '';
+    return came === MIDNIGHT ? addDays(date, -1) : came >= BEFORE_MIDNIGHT ? date : [];
+  });
+  const restDays = (later: number): number =>
+    [...earlier, ...dates].filter((date) => isOff(d, addDays(date, later), employeeOf(d, emp))).length;
+  return restDays(0) <= restDays(1);
+}
+
+/** The single times of a row for a whole day. */
+export const timesOfNight = ({ date, in: came, out }: ClockDay): Punch[] =>
+  [
+    { date, time: came },
+    { date: came && out < came ? addDays(date, 1) : date, time: out },
+  ].filter(({ time }) => time);
+
+/**
+ * The rows for whole days to read as single times: at night, the first and the last time of a day are the end of one shift and the start
+ * of the next.
+ */
+export function nightRows(d: CompanyData, rows: readonly ClockDay[]): Set<ClockDay> {
+  const nights = new Set<ClockDay>();
+  const fromMidnight = new Map<string, ClockDay[]>();
+  for (const row of rows) {
+    const { emp, date, in: came, out } = row;
+    const begins = (): boolean => withShift(d, emp, timesOfNight(row)).some(({ night }) => night === 'begins');
+    // Without the start of a night, two times of the same day are a long day.
+    if (came && out > came && !begins()) continue;
+    if (isFromMidnight(d, emp, date) || isFromMidnight(d, emp, addDays(date, 1)))
+      fromMidnight.set(emp, [...(fromMidnight.get(emp) ?? []), row]);
+    else if ((mins(startOn(d, emp, date)) ?? 0) >= NIGHT) nights.add(row);
+  }
+  for (const [emp, own] of fromMidnight) {
+    const isNamed = namesShiftDay(d, emp, own);
+    for (const row of own) if (!isNamed || !isBeforeMidnight(row)) nights.add(row);
+  }
+  return nights;
+}
