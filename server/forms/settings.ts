@@ -124,6 +124,7 @@ export const settings = formOf<CompanySettings>()({
   club: clubSettings.nullish(),
   storeStatuses: z.record(text, flag).optional(),
   storeFiles: z.record(text, text).optional(),
+  storeRows: z.record(text, flag).optional(),
   qtDays: maybe.days,
   qtTerms: maybe.text,
   pos: tillSettings.nullish(),

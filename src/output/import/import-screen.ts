@@ -47,7 +47,7 @@ import { ABSENT, absent, questionsAbout } from './import-questions.ts';
 import { resultPanel } from './import-result.ts';
 import { possibleCurrencies } from './kinds/import-invoices.ts';
 import { type ImportedRow, type ImportTemplate, type PendingImport, warning } from './kinds/import-kind.ts';
-import { INVOICED } from './kinds/order-questions.ts';
+import { INVOICED, OF_ROWS } from './kinds/order-questions.ts';
 import { chosenStore, storeName } from './kinds/order-stores.ts';
 
 /** The import screen. */
@@ -492,6 +492,7 @@ export function install(): void {
     immap: answer((position, pending, key) => withColumn(pending, key, position === ABSENT ? '' : position)),
     imchoice: answer((value, { choices }, row) => ({ choices: { ...choices, [row]: value } })),
     imstatus: answer((value, { statuses }, status) => (value ? { statuses: { ...statuses, [status]: value === INVOICED } } : {})),
+    imrows: answer((value) => (value ? { isOfRows: value === OF_ROWS } : {})),
     imstore: answer((choice) => (choice ? { store: chosenStore(choice) } : {})),
     imstorename: answer((name) => (storeName(name) ? { store: storeName(name) } : {})),
     imsystem: answer((row, { absent = [], choices }, account) =>

@@ -56,6 +56,8 @@ export interface PendingImport extends TableHead {
   choices: Readonly<Record<number, string>>;
   /** For store orders: the store that the user has named; empty for the first one. */
   store?: string;
+  /** For store orders: whether equal amounts in the rows of an order add up, where the user has said it. */
+  isOfRows?: boolean;
   /** For store orders: whether those with a status become invoices, where the user has said it. */
   statuses: Readonly<Record<string, boolean>>;
   /** Whether the proposals for all other rows were accepted. */

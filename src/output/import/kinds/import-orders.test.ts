@@ -68,8 +68,28 @@ test.each([
   ],
   [
     'the total of the order beside each product, or the first',
-    `${PRODUCTS}1,2026-06-01,Shirt,115\n1,2026-06-01,Bag,115\n2,2026-06-01,Shirt,230\n2,,Bag,\n,,Cap,`,
+    'Order,Date,Product,Order total\n1,2026-06-01,Shirt,115\n1,2026-06-01,Bag,115\n2,2026-06-01,Shirt,230\n2,,Bag,\n,,Cap,',
     ['1 115 15 S', '2 230 30 S'],
+  ],
+  [
+    'the total of the order beside prices that differ, also where one order was edited since',
+    'Order,Date,Price,Total\n1,2026-06-01,100,115\n1,2026-06-01,15,115\n2,2026-06-01,200,230\n2,2026-06-01,30,230\n3,2026-06-01,50,57.5\n3,2026-06-01,7.5,80.5',
+    ['1 115 15 S', '2 230 30 S', '3 57.5 7.5 S'],
+  ],
+  [
+    'the articles that weren’t cancelled or returned, but refunds with a minus',
+    'Order,Date,Product,Total,Status\n1,2026-06-01,Shirt,230,Cancelled\n1,2026-06-01,Bag,115,Delivered\n2,2026-06-01,Bag,115,Delivered\n2,2026-06-01,Cap,57.5,Returned\n3,2026-06-01,Shirt,230,Delivered\n3,2026-06-01,Shirt,-115,Returned',
+    ['1 115 15 S', '2 115 15 S', '3 115 15 S'],
+  ],
+  [
+    'what was paid after a payment had failed, but nothing that was refunded since',
+    'Order,Date,Total,Status\n1,2026-06-01,115,Failed\n1,2026-06-01,115,Paid\n2,2026-06-01,230,Refunded\n2,2026-06-01,230,Paid',
+    ['1 115 15 S'],
+  ],
+  [
+    'the total of a booking beside the rate of its rooms',
+    'Booking No,Date,Nights,Rate,Total\n1,2026-06-01,2,115,230\n2,2026-06-01,1,115,115\n3,2026-06-01,3,230,690',
+    ['1 230 30 S', '2 115 15 S', '3 690 90 S'],
   ],
   [
     'the orders above the sums that a spreadsheet has added',
@@ -78,7 +98,7 @@ test.each([
   ],
   [
     'the orders above sums in which their totals count once',
-    `${PRODUCTS}1,2026-06-01,Shirt,115\n1,2026-06-01,Bag,115\n2,2026-06-01,Shirt,230\n,,,345`,
+    'Order,Date,Product,Order total\n1,2026-06-01,Shirt,115\n1,2026-06-01,Bag,115\n2,2026-06-01,Shirt,230\n,,,345',
     ['1 115 15 S', '2 230 30 S'],
   ],
   [
@@ -150,7 +170,7 @@ test.each([
   ],
   [
     'the total of all items behind that of a product',
-    'Order,Date,Product,Qty,Total,VAT,Items total\n1,2026-06-01,Cup,1,100,18,138\n2,2026-06-01,Cup,1,100,30,230\n2,2026-06-01,Pot,1,100,30,230',
+    'Order,Date,Product,Qty,Total,VAT,Items total\n1,2026-06-01,Cup,1,100,18,138\n2,2026-06-01,Cup,1,100,30,230\n2,2026-06-01,Pot,2,100,30,230',
     ['1 138 18 S', '2 230 30 S'],
   ],
   [
@@ -296,6 +316,26 @@ test.each([
   expect(orders.unclear.filter((column) => orders.miss.includes(column)).map((column) => column.key)).toEqual([key]);
   const answered = withColumn(orders, key, String(at));
   expect([answered.map[key], answered.miss]).toEqual([at, []]);
+});
+
+test('only the user knows whether equal amounts in the rows of an order add up, and is asked once', () => {
+  const tickets = (from: number): string =>
+    [1, 1, 2].map((n) => `${from + n},2026-06-01,150`).reduce((text, row) => `${text}\n${row}`, 'Order,Date,Ticket price');
+  const pending = withColumn(file(tickets(0)), 'total', '2');
+  expect(outcomes(pending)).toEqual(['What did it cost?', 'Another row of the same order', '']);
+  completed(impRun({ ...pending, isOfRows: true }));
+  completed(impRun(withColumn(file(tickets(10)), 'total', '2')));
+  expect(invoices()).toEqual(['1 300 39.13 S', '2 150 19.57 S', '11 300 39.13 S', '12 150 19.57 S']);
+});
+
+test.each([
+  ['Invoice No,Date,Total', 0],
+  ['رقم الفاتورة,التاريخ,الإجمالي', 0],
+  ['Invoice No,Order Ref,Date,Total', undefined],
+  ['Invoice No,Order No,Date,Total', 1],
+])('the numbers of invoices are those of the orders unless others may be: %s', (titles, at) => {
+  const row = (n: number): string => [n, `W-${n}`, '2026-06-01', 115].filter((_, i) => titles.split(',')[3] || i !== 1).join(',');
+  expect(file([titles, row(1), row(2)].join('\n')).map['order']).toBe(at);
 });
 
 test('nobody is asked about the VAT of fees that an app has kept before it paid out the rest', () => {

@@ -19,10 +19,10 @@ import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 import { addedTo, areWithVat, creditFor, linesOf, paidFor } from './order-amounts.ts';
 import { amountColumns } from './order-figures.ts';
 import { invoiceOf, invoiceWith, type OrderSigns, orderExt } from './order-numbers.rules.ts';
-import { askStatuses, toAdd, toCredit } from './order-questions.ts';
-import { amountReader, endsInSums, type Order, ordersIn } from './order-rows.ts';
-import { isSale, isStatus, meaningsOf } from './order-statuses.ts';
-import { ANY_STORE, askStore, storeFile, storeOf } from './order-stores.ts';
+import { askRows, askStatuses, toAdd, toCredit } from './order-questions.ts';
+import { amountReader, columnsOfRows, endsInSums, type Order, ordersIn } from './order-rows.ts';
+import { isSale, isStatus, meaningsOf, soldRows } from './order-statuses.ts';
+import { ANY_STORE, areOfRows, askStore, storeFile, storeOf } from './order-stores.ts';
 
 declare module '../../../ledger/records.ts' {
   interface Contact {
@@ -150,10 +150,14 @@ export const ordersImport = importTemplate<OrderRow>({
   check(rows, pending) {
     const { map, titles, statuses } = pending;
     const orders = ordersIn(rows);
-    const amountIn = amountReader([...orders.values()]);
     const answers = new Map(Object.entries({ ...S.settings.storeStatuses, ...statuses }));
-    const store = storeOf(pending, earlierSigns(orders, amountIn));
-    const withVat = areWithVat([...orders.values()].map((own) => [amountIn(own, 'total'), amountIn(own, 'tax')]));
+    const sold = new Map([...orders].map(([row, own]) => [row, soldRows(own, answers)]));
+    const isOfRows = areOfRows(pending);
+    const total = map['total'] === undefined ? 'net' : 'total';
+    const { ofRows, unclear } = columnsOfRows([...sold.values()], { titles, map, isOfRows });
+    const amountIn = amountReader(ofRows);
+    const store = storeOf(pending, earlierSigns(sold, amountIn));
+    const withVat = areWithVat([...sold.values()].map((own) => [amountIn(own, 'total'), amountIn(own, 'tax')]));
     const seen = new Set<string>();
     return (row): OrderRow => {
       const order = row.code('order');
@@ -161,20 +165,23 @@ export const ordersImport = importTemplate<OrderRow>({
       if (!own) return { skip: L('صف آخر من الطلب نفسه', 'Another row of the same order') };
       if (!order) fail('رقم الطلب مطلوب', 'Order number required');
       const rowWith = (key: string): FileRow => own.find((line) => line.text(key)) ?? row;
-      const text = (key: string): string => rowWith(key).text(key);
+      const text = (key: string, lines = own): string => lines.find((line) => line.text(key))?.text(key) ?? '';
       const date = rowWith('date').date('date') || fail('التاريخ غير صحيح', 'Invalid date');
 
-      const payment = text('payment');
-      const said = [text('status'), payment, text('delivery')].filter(Boolean);
-      const isCancelled = !!rowWith('cancelled').date('cancelled');
+      const left = sold.get(row) ?? own;
+      const payment = text('payment', left);
+      const said = [text('status', left), payment, text('delivery', left)].filter(Boolean);
+      const isCancelled = left.some((line) => line.date('cancelled'));
       const status = [...said, isCancelled && titles[map['cancelled'] ?? -1]].filter(Boolean).join(' · ');
       const meanings = meaningsOf(said, payment);
       const sale = answers.get(status) ?? (!isCancelled && isSale(meanings));
 
       const cur = sale ? neededCurrency(text('cur') || currencyBeside(text('total'))) : ownCurrency();
-      const paid = inCurrency(cur, () => paidFor((key) => amountIn(own, key), withVat));
+      // The total of an order may only stand beside its first article, which was cancelled.
+      const priced = text(total, left) ? left : own;
+      const paid = inCurrency(cur, () => paidFor((key) => amountIn(priced, key), withVat));
       // Tills have a receipt of its own for a refund.
-      const written = amountIn(own, 'total') ?? amountIn(own, 'net') ?? 0;
+      const written = amountIn(priced, 'total') ?? amountIn(priced, 'net') ?? 0;
       const refund = paid.refund || (meanings.has('part') ? undefined : 0);
       const name = text('name') || [text('first'), text('last')].filter(Boolean).join(' ');
       const phone = rowWith('phone').code('phone');
@@ -183,6 +190,9 @@ export const ordersImport = importTemplate<OrderRow>({
       const found: Order = { ...paid, refund, order, ext, date, name, phone, foreign, status, isSale: sale };
       const choice = { list: 'orderStatuses', value: '', isOpen: true };
       if (sale === undefined) return { ...found, skip: L('هل يصبح فاتورة؟', 'Does it become an invoice?'), choice };
+      const amounts = left.flatMap((line) => line.amount(total) ?? []);
+      if (sale && unclear.includes(total) && written && amounts.length > 1 && new Set(amounts).size < 2) found.equal = amounts;
+      if (found.equal && isOfRows === undefined) return { ...found, skip: L('كم بلغ ثمنه؟', 'What did it cost?'), choice };
 
       const same = invoiceOf({ ext, date, phone, total: bookedAmount(paid.total, foreign?.rate ?? 1) });
       const other = same ? undefined : invoiceWith(ext);
@@ -207,14 +217,21 @@ export const ordersImport = importTemplate<OrderRow>({
   },
   compared(rows, pending) {
     const orders = rows.filter((row) => row.order !== undefined);
-    return html`${askStore(orders, pending)}${askStatuses(orders)}${toCredit(orders)}${toAdd(orders)}`;
+    return html`
+      ${askStore(orders, pending)}
+      ${askStatuses(orders)}
+      ${askRows(orders, areOfRows(pending))}
+      ${toCredit(orders)}
+      ${toAdd(orders)}
+    `;
   },
   *post(rows, pending) {
-    const { acc, issue, single, statuses, store } = pending;
+    const { acc, issue, single, statuses, store, isOfRows } = pending;
     const customerOf = storeCustomers();
     const revenue = acc || role('sales_rev');
     if (Object.keys(statuses).length) keep(S.settings).storeStatuses = { ...S.settings.storeStatuses, ...statuses };
     if (store !== undefined) keep(S.settings).storeFiles = { ...S.settings.storeFiles, [storeFile(pending)]: store };
+    if (isOfRows !== undefined) keep(S.settings).storeRows = { ...S.settings.storeRows, [storeFile(pending)]: isOfRows };
     yield* eachRow(rows, (row) => {
       if (row.order === undefined) return;
       const { order, ext, date, name, phone } = row;

@@ -1,8 +1,8 @@
 import { completed } from '../../../kernel/steps.ts';
 import type { CellContent } from '../../workbooks/file-sheet.ts';
-import { type ColumnMap, type Content, wordsOf } from '../file/import-columns.ts';
+import { type ColumnMap, type Content, titleOf, wordsOf } from '../file/import-columns.ts';
 import { tableRows } from '../file/import-rows.ts';
-import { amountReader, endsInSums, ordersIn } from './order-rows.ts';
+import { amountReader, columnsOfRows, endsInSums, ordersIn } from './order-rows.ts';
 
 /** The columns of a file of orders that hold amounts. */
 
@@ -28,7 +28,7 @@ const KINDS = {
   part: /\bsub ?total\b|\b(?:products?|items?) total\b|\b(?:before|excl\w*|without|taxable|exempt|rated|regular|original)\b|\bnet sales\b|فرعي|سله|منتجات|قبل|بدون|غير|خاضع|معفي|صفري/,
   total:
     /\b(?:total|gross|net|amount|amt|value|payable|due|pays?|paid|charged|collect(?:ed)?|sales|invoiced|final|grand)\b|^after$|^بعد$|اجمالي|مجموع|كلي|نهائي|صافي|مبلغ|مستحق|مدفوع|محصل|مطلوب|قيمه/,
-  price: /\b(?:price|rent)\b|سعر|ايجار/,
+  price: /\b(?:price|rent)\b|^rate$|سعر|ايجار/,
 };
 export type Kind = keyof typeof KINDS;
 
@@ -60,8 +60,24 @@ const nameIn = (title: string): string =>
     .replace(/^(after|before|بعد|قبل) .*/, '$1')
     .replace(/^(\S.*?) (?:(?:with|without|incl\w*|excl\w*|before|after|on)\b|(?:مع|شامل|بعد|قبل|بدون|غير) ).*/, '$1');
 
+/** The "Rate" of a room: only beside a column of currencies, it is an exchange rate. */
+export const isPriceCalledRate = (title: string | undefined, { cur }: ColumnMap): boolean =>
+  cur === undefined && wordsOf(title) === 'rate';
+
+const BILL_NUMBER = /^(?:tax )?(?:invoice|bill|booking) (?:no|number|id)$|^رقم (?:فاتوره|حجز)$/;
+const BILL = /^(?:invoice|bill|booking|فاتوره|حجز)$/;
+const OTHER_NUMBER =
+  /\b(?:order|document|transaction|ref|reference)(?: (?:no|number|id|code|ref|reference))?$|(?:رقم|كود|معرف) (?:طلب|مستند|عمليه)|مرجع/;
+
+/** The numbers of invoices or bookings are those of the orders, if no other column may have them. */
+export function withBillNumbers(map: ColumnMap, contents: readonly Content[], titles: readonly string[]): ColumnMap {
+  const named = contents.map(({ at, is }) => ({ at, is, title: titleOf(titles[at] ?? '').text }));
+  const [bills, another] = named.filter(({ is, title }) => BILL_NUMBER.test(title) || (is === 'code' && BILL.test(title)));
+  return !bills || another || named.some(({ title }) => OTHER_NUMBER.test(title)) ? map : { ...map, order: bills.at };
+}
+
 /** Reads the amounts of the orders, by the position of a column, in the same way as the import. */
-function amountsReader(contents: readonly Content[], known: ColumnMap): (at: number) => Amounts {
+function amountsReader(contents: readonly Content[], titles: readonly string[], known: ColumnMap): (at: number) => Amounts {
   const keys = contents.map(({ at }) => String(at));
   const rows = (contents[0]?.cells ?? []).map((_, row) => {
     const cells: CellContent[] = [];
@@ -72,13 +88,13 @@ function amountsReader(contents: readonly Content[], known: ColumnMap): (at: num
   const map = { ...known, ...Object.fromEntries(contents.map(({ at }) => [at, at])) };
   const records = completed(tableRows({ rows, hdr: -1, map, cols: [] }, {})).filter(({ none }) => !none);
   const orders = [...ordersIn(endsInSums(records, keys) ? records.slice(0, -1) : records).values()];
-  const amountIn = amountReader(orders, keys);
+  const amountIn = amountReader(columnsOfRows(orders, { titles, map }, keys).ofRows);
   return (at) => orders.map((order) => amountIn(order, String(at)) ?? 0);
 }
 
 /** The columns of amounts. Those that are `known` hold something else. */
 export function amountColumnsOf(contents: readonly Content[], titles: readonly string[], known: ColumnMap): AmountColumn[] {
-  const amountsIn = amountsReader(contents, known);
+  const amountsIn = amountsReader(contents, titles, known);
   // The numbers of phones and taxpayers are no amounts.
   const figures = contents
     .filter(({ at, kind }) => kind === 'figures' && !Object.values(known).includes(at))
@@ -90,7 +106,10 @@ export function amountColumnsOf(contents: readonly Content[], titles: readonly s
   return columns.flatMap(({ at, isCode, amounts }) => {
     const title = wordsOf(titles[at]);
     const name = nameIn(title);
-    const fits = (kind: Kind): boolean => KINDS[kind].test(kind === 'part' ? title : name) && (kind !== 'tax' || isTax(amounts));
+    const fits = (kind: Kind): boolean =>
+      KINDS[kind].test(kind === 'part' ? title : name) &&
+      (kind !== 'tax' || isTax(amounts)) &&
+      (kind !== 'rate' || !isPriceCalledRate(title, known));
     const kind = (Object.keys(KINDS) as Kind[]).find(fits);
     return kind || !isCode ? { at, kind, amounts } : [];
   });

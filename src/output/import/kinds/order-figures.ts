@@ -1,7 +1,15 @@
 import { sum } from '../../../ledger/money.ts';
 import type { ColumnMap, Content, Sought } from '../file/import-columns.ts';
 import { isVatOf, isVatRate } from './order-amounts.ts';
-import { type AmountColumn, type Amounts, amountColumnsOf, inNearlyAll, type Kind } from './order-columns.ts';
+import {
+  type AmountColumn,
+  type Amounts,
+  amountColumnsOf,
+  inNearlyAll,
+  isPriceCalledRate,
+  type Kind,
+  withBillNumbers,
+} from './order-columns.ts';
 import { AMOUNTS } from './order-rows.ts';
 
 /** Finds the total and the VAT of orders by how the amounts of a file belong together. What isn't certain is asked. */
@@ -165,12 +173,14 @@ function isBeforeVat({ amounts }: AmountColumn, vat: AmountColumn): boolean {
 }
 
 /** The columns with the total and the VAT of orders. Those that the user has chosen stay. */
-export const amountColumns: NonNullable<Sought['amounts']> = ({ contents, titles, map, chosen, lacking }) => {
+export const amountColumns: NonNullable<Sought['amounts']> = ({ contents, titles, map: named, chosen, lacking }) => {
+  const map = [...lacking, ...Object.keys(named)].includes('order') ? named : withBillNumbers(named, contents, titles);
   const without = (keys: readonly string[]): Record<string, number> =>
     Object.fromEntries(Object.entries(map).filter(([key]) => !keys.includes(key)));
   const columns = amountColumnsOf(contents, titles, without([...AMOUNTS, 'rate']));
   const vats = vatsAmong(columns, contents);
-  const found = without(['total', 'net', 'tax'].filter((key) => !chosen.includes(key)));
+  const isPrice = isPriceCalledRate(titles[map['rate'] ?? -1], map);
+  const found = without(['total', 'net', 'tax', ...(isPrice ? ['rate'] : [])].filter((key) => !chosen.includes(key)));
   const known = columns.find(({ at }) => at === (found['total'] ?? found['net']));
   const total = known ?? (lacking.includes('total') ? undefined : totalAmong(columns, vats, map));
   if (!total || total === 'unclear') return { map: found, unclear: total ? ['total'] : [] };

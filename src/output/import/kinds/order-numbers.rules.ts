@@ -26,12 +26,15 @@ declare module '../../../ledger/records.ts' {
     storeStatuses?: Record<string, boolean>;
     /** The stores whose files the user has told apart, by the titles of the file. Empty for the first store. */
     storeFiles?: Record<string, string>;
+    /** Whether equal amounts in the rows of an order add up, by the titles of the file. */
+    storeRows?: Record<string, boolean>;
   }
 }
 
-// Whoever imports orders answers for their statuses and stores, and is not asked again next month.
+// Whoever imports orders answers for their statuses, stores and rows, and is not asked again next month.
 OPEN_SETTINGS['storeStatuses'] = ['sales'];
 OPEN_SETTINGS['storeFiles'] = ['sales'];
+OPEN_SETTINGS['storeRows'] = ['sales'];
 
 const FROM_FILE = /^store(?:@([^:]*))?:/;
 

@@ -1,7 +1,8 @@
 import { type Html, html } from '../../../kernel/html.ts';
-import { L } from '../../../kernel/texts.ts';
+import { counted, L, ltr } from '../../../kernel/texts.ts';
+import { fmt, sum } from '../../../ledger/money.ts';
 import { M, Q } from '../../../shell/cells.ts';
-import { type Option, sel } from '../../../shell/fields.ts';
+import { fld, type Option, sel } from '../../../shell/fields.ts';
 import { tbl } from '../../../shell/tables/tables.ts';
 import { warning } from './import-kind.ts';
 import type { Order } from './order-rows.ts';
@@ -47,6 +48,31 @@ export function askStatuses(orders: readonly Order[]): Html | false {
       [...counts].sort(([, a], [, b]) => b - a),
     )}
   `;
+}
+
+/** The value of the choice for amounts that add up. */
+export const OF_ROWS = 'rows';
+
+/** What an order has cost whose rows have equal amounts. The answer holds for all of the file, and can be corrected. */
+export function askRows(orders: readonly Order[], isOfRows: boolean | undefined): Html | false {
+  const { order, equal } = orders.find((found) => found.equal) ?? {};
+  if (!order || !equal) return false;
+  const [amount = 0] = equal;
+  const rows = counted(equal.length, ['صف واحد', 'صفان', '# صفوف', '# صفاً'], ['1 row', '# rows']);
+  const options: Option[] = [
+    ['order', fmt(amount)],
+    [OF_ROWS, fmt(sum(equal))],
+  ];
+  const value = isOfRows === undefined ? '' : isOfRows ? OF_ROWS : 'order';
+  return fld(
+    L(
+      `للطلب ${ltr(order)} في الملف ${rows}، وفي كل صف ${fmt(amount)}. كم بلغ ثمن الطلب كله؟`,
+      `Order ${order} has ${rows} with ${fmt(amount)} on each. What did the whole order cost?`,
+    ),
+    sel('im_rows', options, value, { ph: L('اختر', 'Choose'), on: 'imrows' }),
+    'full',
+    true,
+  );
 }
 
 /** A list of invoices that no longer fit their orders, with what is to be done. */

@@ -1,6 +1,7 @@
 import { halfUnit, sum } from '../../../ledger/money.ts';
 import type { Sale } from '../../../ledger/records.ts';
 import { isFigure } from '../file/column-contents.ts';
+import { type ColumnMap, wordsOf } from '../file/import-columns.ts';
 import type { FileRow } from '../file/import-rows.ts';
 import type { ImportedRow } from './import-kind.ts';
 
@@ -29,6 +30,8 @@ export interface Order extends ImportedRow {
   added?: { invoice: string; amount: number } | undefined;
   /** An invoice with the same number, if the order may be of another store. */
   other?: Sale | undefined;
+  /** The equal amounts in its rows, when only the user knows whether they add up. */
+  equal?: readonly number[] | undefined;
 }
 
 /**
@@ -56,19 +59,54 @@ export function ordersIn(rows: readonly FileRow[]): ReadonlyMap<FileRow, readonl
 
 export const AMOUNTS = ['total', 'net', 'tax', 'refund'];
 
-/** Reads an amount of an order. The file has one for each product if they differ anywhere, else that of the order again and again. */
-export function amountReader(
+/** "Order total", but not "Order item total". "Order amount" may stand above the amounts of rows. */
+const WHOLE =
+  /^(?!.*(?:\b(?:items?|lines?|products?)\b|بند|صنف|منتج))(?=.*(?:\btotal\b|اجمالي)).*(?:\b(?:order|booking)\b|طلب|حجز|فاتوره)/;
+/** What differs between the articles of an order. */
+const OF_ARTICLES = /^(?!.*(?:disc|خصم)).*(?:\b(?:price|rate|qty|quantity|nights|total|amount)\b|سعر|كميه|عدد|اجمالي|مبلغ)/;
+
+const areDifferent = (texts: readonly string[]): boolean => new Set(texts.filter(Boolean)).size > 1;
+
+/**
+ * The columns with the amounts of the rows of an order, which add up: they differ there. Equal amounts are those of the whole order
+ * where prices or quantities differ beside them, or where the title says so. In those that are `unclear`, only the user knows it.
+ */
+export function columnsOfRows(
   orders: readonly (readonly FileRow[])[],
+  { titles, map, isOfRows }: { titles: readonly string[]; map: ColumnMap; isOfRows?: boolean | undefined },
   keys = AMOUNTS,
-): (order: readonly FileRow[], key: string) => number | undefined {
-  const isOfProducts = (key: string): boolean =>
-    orders.some((order) => new Set(order.flatMap((row) => row.text(key) || [])).size > 1);
-  const ofProducts = keys.filter(isOfProducts);
-  return (order, key) => {
-    const amounts = order.flatMap((row) => row.amount(key) ?? []);
-    return amounts.length && ofProducts.includes(key) ? sum(amounts) : amounts[0];
-  };
+): { ofRows: readonly string[]; unclear: readonly string[] } {
+  const articles = titles.flatMap((title, at) => (OF_ARTICLES.test(wordsOf(title)) ? at : []));
+  const several = orders
+    .filter((rows) => rows.length > 1)
+    .map((rows) => ({ rows, isMixed: articles.some((at) => areDifferent(rows.map(({ cells }) => String(cells[at] ?? '')))) }));
+  const unclear: string[] = [];
+  const ofRows = keys.filter((key) => {
+    let [added, repeated, alike] = [0, 0, 0];
+    for (const { rows, isMixed } of several) {
+      const [first, ...others] = rows.filter((row) => row.text(key));
+      if (!first || !others.length) continue;
+      if (areDifferent([first, ...others].map((row) => row.text(key)))) added++;
+      else if (isMixed) repeated++;
+      else if (first.amount(key)) alike++;
+    }
+    const isCalledWhole = WHOLE.test(wordsOf(titles[map[key] ?? -1]));
+    if (repeated > added || (isCalledWhole && !added)) return false;
+    // A few orders may have been edited since.
+    const isClear = added > repeated && !isCalledWhole && 9 * added > repeated + alike;
+    if (added + repeated + alike && (!isClear || isOfRows === false)) unclear.push(key);
+    return isOfRows ?? added > 0;
+  });
+  return { ofRows, unclear };
 }
+
+/** Reads an amount of an order: the sum of its rows, or what they repeat. */
+export const amountReader =
+  (ofRows: readonly string[]) =>
+  (order: readonly FileRow[], key: string): number | undefined => {
+    const amounts = order.flatMap((row) => row.amount(key) ?? []);
+    return amounts.length && ofRows.includes(key) ? sum(amounts) : amounts[0];
+  };
 
 /**
  * Whether the last row only has the sums of the others: spreadsheets add them without a label. What each product of an order repeats
@@ -81,9 +119,9 @@ export function endsInSums(rows: readonly FileRow[], amounts = AMOUNTS): boolean
   const hasOnlyFigures = last?.cells.every((cell) => cell === '' || isFigure(cell)) && !last.text('order');
   if (!last || !hasOnlyFigures || !others.length || !keys.length) return false;
   const orders = [...ordersIn(others).values()];
-  const amountIn = amountReader(orders, keys);
+  const firstIn = amountReader([]);
   return keys.every((key) => {
-    const sums = [sum(others, (row) => row.amount(key) ?? 0), sum(orders, (order) => amountIn(order, key) ?? 0)];
+    const sums = [sum(others, (row) => row.amount(key) ?? 0), sum(orders, (order) => firstIn(order, key) ?? 0)];
     return sums.some((total) => Math.abs(total - (last.amount(key) ?? 0)) <= others.length * halfUnit());
   });
 }

@@ -1,4 +1,6 @@
+import { textOf } from '../file/column-contents.ts';
 import { wordsOf } from '../file/import-columns.ts';
+import type { FileRow } from '../file/import-rows.ts';
 
 /** Tells by what a store says about an order whether it is a sale. A text counts when all of it is understood; others are asked. */
 
@@ -39,4 +41,33 @@ export function isSale(meanings: ReadonlySet<Meaning>): boolean | undefined {
   // Paid on delivery, perhaps.
   if (meanings.has('unpaid')) return isPaid ? undefined : false;
   return isPaid || undefined;
+}
+
+/** The customer may have paid in another way since. */
+const FAILED = /\b(?:failed|declined|rejected|expired)\b|فشل|مرفوض/;
+
+/**
+ * The rows of an order without articles that were cancelled or returned, and without failed payments. A refund with a minus stays. So
+ * does a row that only its status tells from a sold one: it may say what became of the whole order. `answers` has what the user says
+ * of a status.
+ */
+export function soldRows(rows: readonly FileRow[], answers: ReadonlyMap<string, boolean>): readonly FileRow[] {
+  if (rows.length < 2) return rows;
+  // Some stores write what holds for the whole order only once.
+  const textIn = (row: FileRow, key: string): string => row.text(key) || (rows.find((line) => line.text(key))?.text(key) ?? '');
+  const lines = rows.map((row) => {
+    const payment = textIn(row, 'payment');
+    const texts = [textIn(row, 'status'), payment, textIn(row, 'delivery')].filter(Boolean);
+    return { row, texts, isSold: answers.get(texts.join(' · ')) ?? !meaningsOf(texts, payment).has('none') };
+  });
+  const articleIn = ({ row, texts }: (typeof lines)[number]): string =>
+    row.cells.filter((cell) => !texts.includes(textOf(cell))).join('\n');
+  const sold = lines.filter(({ isSold }) => isSold);
+  if (!sold.length || sold.length === rows.length) return rows;
+  const articles = new Set(sold.map(articleIn));
+  const isLeft = (line: (typeof lines)[number]): boolean =>
+    line.isSold ||
+    (articles.has(articleIn(line)) && !FAILED.test(wordsOf(line.texts.join(' ')))) ||
+    (line.row.amount('total') ?? line.row.amount('net') ?? 0) < 0;
+  return lines.filter(isLeft).map(({ row }) => row);
 }

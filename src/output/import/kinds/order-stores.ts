@@ -12,6 +12,10 @@ import type { Order } from './order-rows.ts';
 /** The files of a store have the same titles. */
 export const storeFile = ({ titles }: Pick<PendingImport, 'titles'>): string => hashOfTexts(titles);
 
+/** Whether equal amounts in the rows of an order add up, if the user has said it for this file or an earlier one with its titles. */
+export const areOfRows = (pending: PendingImport): boolean | undefined =>
+  pending.isOfRows ?? S.settings.storeRows?.[storeFile(pending)];
+
 /** How many orders that were imported before tell the store of a file. */
 const ENOUGH = 50;
 /** No store has this name: then customer, day and amount tell. */
