@@ -1,9 +1,10 @@
 import { afterBilling, conTotal, nextBilling, type ServiceContract } from '../../industries/contracts/contracts.rules.ts';
 import { S } from '../../kernel/state.ts';
 import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
+import { entriesOn } from '../../ledger/balances/journal.ts';
 import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { addDays, addMonths, monthEnd, ymAdd } from '../../ledger/dates.ts';
-import { contact, openBooks } from '../../ledger/lookups.ts';
+import { cashAccounts, contact, openBooks } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
@@ -26,7 +27,6 @@ export interface Horizon {
   /** The Monday of the first week, and the last day of the last one. */
   from: string;
   to: string;
-  weeks: number;
 }
 
 /** Days from a document to its payment, for documents without a due date. */
@@ -108,10 +108,20 @@ export function* vat({ today }: Horizon, balances: BalanceMap): Generator<CashFl
   if (present > 0) yield { source: 'vat', date: vatReturnDue(to), amount: -present };
 }
 
-function datesOf({ date, rep }: CashForecastItem, { today, weeks }: Horizon): string[] {
+/** What is entered with a later date, such as cheques that were written ahead. */
+export function* enteredAhead({ today }: Horizon): Generator<CashFlow> {
+  const accounts = cashAccounts().map(({ code }) => code);
+  for (const { date, lines } of entriesOn(accounts))
+    if (date > today)
+      yield { source: 'ahead', date, amount: sum(lines, ({ acc, dr, cr }) => (accounts.includes(acc) ? dr - cr : 0)) };
+}
+
+/** The date of an item. One that repeats comes again until the forecast ends, from today on. */
+function* datesOf({ date, rep }: CashForecastItem, { today, to }: Horizon): Generator<string> {
   const first = date || today;
-  if (rep === 'w') return Array.from({ length: weeks }, (_, week) => addDays(first, 7 * week));
-  return rep === 'm' ? [0, 1, 2, 3].map((months) => addMonths(first, months)) : [first];
+  if (rep !== 'w' && rep !== 'm') return yield first;
+  const nth = (count: number): string => (rep === 'w' ? addDays(first, 7 * count) : addMonths(first, count));
+  for (let count = 0; nth(count) <= to; count++) if (nth(count) >= today) yield nth(count);
 }
 
 /** The items that users have entered. */

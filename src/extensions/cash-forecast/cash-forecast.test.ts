@@ -73,6 +73,13 @@ test('VAT is paid at the end of the month after its quarter, also when that is s
   expect(flow('out', 'vat')).toEqual({ 7: 30 });
 });
 
+test('a cheque that is written ahead lowers the cash on its day, not today', () => {
+  post('2026-07-01', '1102', '3101', 1000);
+  post('2026-08-03', '2101', '1102', 600);
+  const { open, W } = cashForecast();
+  expect([open, W[2]?.close, W[3]?.close]).toEqual([1000, 1000, 400]);
+});
+
 test('contracts are collected after the terms of the client', () => {
   const contract = { id: 'K1', ct: 'cust', start: '2026-01-01', end: '', cycle: 'm', advance: true, status: 'active' } as const;
   S.contracts.push({ ...contract, next: '2026-08-01', lines: lines(500, '4101') } as unknown as ServiceContract);
@@ -82,7 +89,7 @@ test('contracts are collected after the terms of the client', () => {
 test.each<[string, Partial<CashForecastItem>, Record<number, number>]>([
   ['once', { date: '2026-07-20' }, { 1: 5 }],
   ['monthly on the 31st', { date: '2026-07-31', rep: 'm' }, { 2: 5, 7: 5, 11: 5 }],
-  ['monthly since April', { date: '2026-04-10', rep: 'm' }, { 0: 20 }],
+  ['monthly since April', { date: '2026-04-10', rep: 'm' }, { 4: 5, 8: 5, 12: 5 }],
   ['weekly until its end', { date: '2026-07-15', rep: 'w', end: '2026-08-05' }, { 0: 5, 1: 5, 2: 5, 3: 5 }],
 ])('an item of users counts %s', (_name, item, expected) => {
   saveItem({ desc: 'Rent', date: '', rep: 'n', amt: 5, end: '', ...item }, '');

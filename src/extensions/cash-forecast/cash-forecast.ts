@@ -9,7 +9,17 @@ import { addDays, todayISO } from '../../ledger/dates.ts';
 import { cashAccounts } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { xMonday } from '../../shell/module-kit.ts';
-import { type CashFlow, collections, contracts, type Horizon, manualItems, payments, salaries, vat } from './cash-flows.ts';
+import {
+  type CashFlow,
+  collections,
+  contracts,
+  enteredAhead,
+  type Horizon,
+  manualItems,
+  payments,
+  salaries,
+  vat,
+} from './cash-flows.ts';
 import type { CashForecastItem, CashForecastSettings } from './cash-forecast.rules.ts';
 
 /** The cash of the next weeks, computed from the books whenever it is shown. */
@@ -44,6 +54,7 @@ const CFK: Readonly<Record<string, readonly [ar: string, en: string]>> = {
   pay: ['صافي الرواتب', 'Net payroll'],
   gosi: ['التأمينات الاجتماعية', 'Social insurance'],
   vat: ['ضريبة القيمة المضافة', 'VAT payable'],
+  ahead: ['شيكات وحركات مسجلة بتاريخ لاحق', 'Cheques and entries dated ahead'],
 };
 
 export const cfItem = (id: string): Readonly<CashForecastItem> | undefined => S.cfItems.find((item) => item.id === id);
@@ -74,6 +85,7 @@ function flows(horizon: Horizon, balances: BalanceMap): CashFlow[] {
     ...salaries(),
     ...vat(horizon, balances),
     ...manualItems(horizon),
+    ...enteredAhead(horizon),
   ];
 }
 
@@ -88,7 +100,7 @@ export const cashForecast = readOnce((): CashForecast => {
     const monday = addDays(from, 7 * week);
     return { from: monday, to: addDays(monday, 6), in: {}, out: {}, tin: 0, tout: 0, open: 0, close: 0 };
   });
-  for (const { source, date, amount } of flows({ today, from, to: addDays(from, 7 * WEEKS - 1), weeks: WEEKS }, balances)) {
+  for (const { source, date, amount } of flows({ today, from, to: addDays(from, 7 * WEEKS - 1) }, balances)) {
     // What is late falls into the first week.
     const week = W.find(({ to }) => date <= to);
     if (!week || Math.abs(amount) <= halfUnit()) continue;
@@ -96,7 +108,8 @@ export const cashForecast = readOnce((): CashForecast => {
     side[source] = r2((side[source] ?? 0) + Math.abs(amount));
   }
 
-  const open = sum(cashAccounts(), ({ code }) => signed(code, balances.get(code)));
+  const now = balMap({ to: today });
+  const open = sum(cashAccounts(), ({ code }) => signed(code, now.get(code)));
   let balance = open;
   for (const week of W) {
     week.open = balance;

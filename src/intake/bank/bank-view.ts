@@ -3,6 +3,7 @@ import { type Html, html, NONE } from '../../kernel/html.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { accLabel, cashAccounts, contact, openBooks } from '../../ledger/lookups.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { ico, iconButton } from '../../shell/icons.ts';
@@ -42,7 +43,7 @@ function figures(account: string, lines: readonly Readonly<BankLine>[]): Html {
       </div>
       <div>
         <dt>${L('رصيد الدفاتر', 'Book balance')}</dt>
-        <dd>${M(bal(account))} <small>${cur()}</small></dd>
+        <dd>${M(bal(account, { to: todayISO() }))} <small>${cur()}</small></dd>
       </div>
       <div>
         <dt>${L('رصيد آخر كشف', 'Last statement balance')}</dt>
