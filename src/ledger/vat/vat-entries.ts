@@ -199,7 +199,11 @@ function oppositeFinder({ output, input, payable }: VatAccounts): (found: VatEnt
 function partFinder(accounts: VatAccounts, settles: Settles): (entry: Readonly<JournalEntry>) => boolean {
   const against = new Map<string, number>();
   const withCosts = new Map<string, number>();
-  return ({ lines, date }) => {
+  return ({ lines: all, date }) => {
+    // Beside two others, a line below 1 only rounds.
+    const isRounding = (line: JournalLine): boolean => all.length > 2 && !isOn(line, accounts) && line.dr + line.cr < 1;
+    const lines = all.filter((line) => !isRounding(line));
+    const rounding = sum(all.filter(isRounding), ({ dr, cr }) => dr + cr);
     const taxes = lines.filter((line) => isOn(line, accounts));
     const debit = sum(taxes, ({ dr, cr }) => dr - cr);
     const isInput = taxes.every((line) => line.acc === accounts.input);
@@ -218,7 +222,8 @@ function partFinder(accounts: VatAccounts, settles: Settles): (entry: Readonly<J
       const entered = against.get(key) ?? 0;
       const added = isInput === debit > 0 ? other.dr + other.cr : -other.dr - other.cr;
       against.set(key, r2(entered + added));
-      return added < 0 && -added <= r2(entered + (settles(other, date) ? 0 : Math.max(withCosts.get(key) ?? 0, 0)));
+      const accrued = settles(other, date) ? 0 : Math.max(withCosts.get(key) ?? 0, 0);
+      return added < 0 && -added <= r2(entered + accrued + rounding);
     });
     return parts.length > 0 && parts.every(Boolean);
   };

@@ -538,6 +538,25 @@ test('VAT that was accrued with its costs is taken back in the return, but paid 
   expect(returned()).toEqual([150, -130]);
 });
 
+test('the VAT of an advance is taken back in the return, also beside a line that rounds', () => {
+  postEntry({
+    date: '2026-04-10',
+    lines: [
+      { acc: '2108', dr: 150 },
+      { acc: '2102', cr: 150 },
+    ],
+  });
+  postEntry({
+    date: '2026-05-10',
+    lines: [
+      { acc: '2102', dr: 75 },
+      { acc: '2108', cr: 75.01 },
+      { acc: '5210', dr: 0.01 },
+    ],
+  });
+  expect(vatReturn('2026-04-01', '2026-06-30').net).toBe(75);
+});
+
 test('a quarter stays open when an earlier refund covers it, and neither changes what can be paid for the other until it is settled', () => {
   const state = () => openPeriods().map(({ from, owed, isSettled }) => [from, owed, isSettled]);
   buy('2026-02-01', { S: 1000 });

@@ -4,6 +4,7 @@ import { addAsset, deleteAsset } from '../../ledger/assets/assets.ts';
 import { runDepreciation } from '../../ledger/assets/depreciation.ts';
 import { disposeAsset } from '../../ledger/assets/disposal.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { setAgainst } from '../../ledger/documents/offsets.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { sum } from '../../ledger/money.ts';
 import { OPENING } from '../../ledger/posting/imported-balances.ts';
@@ -81,6 +82,16 @@ test.each<[string, () => unknown, string[]]>([
   [
     'a payment for a machine and a repair is parted',
     () => payForMachine(460),
+    ['op Accounts payable -230', 'inv Purchase of fixed assets -230'],
+  ],
+  [
+    'so is one in advance',
+    () => {
+      const { payment } = payForMachine(0.02);
+      const doc = payment.alloc?.[0]?.doc ?? '';
+      postVoucher({ ...payment, amount: 459.98, alloc: [] });
+      setAgainst('sup', [{ doc, amt: 459.98 }]);
+    },
     ['op Accounts payable -230', 'inv Purchase of fixed assets -230'],
   ],
   ['cancelled, it is nothing', () => cancelVoucher(payForMachine(460).voucher.id), []],

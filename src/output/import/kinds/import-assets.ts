@@ -187,8 +187,8 @@ export const assetsImport = importTemplate<OwnedAsset>({
         place: { ...(assetAcc && { assetAcc }), ...(accAcc && { accAcc }) },
         salvage: r2(row.amount('salvage') ?? 0),
         life: life || category?.life || 60,
-        // Depreciation goes on after the last month that the file has counted.
-        depStart: accum ? ymAdd(lastCounted, 1) : defaultDepStart(date),
+        // Depreciation goes on after the last month that the file has counted, also for what was bought shortly before.
+        depStart: [defaultDepStart(date), row.has('accum') ? ymAdd(lastCounted, 1) : ''].sort().at(-1),
         location: row.text('location'),
         serial: row.text('serial'),
         ...(!row.text('cat') && !registered && { choice: { list: 'fileAssetCats', value: choice, isOpen: !choice } }),
