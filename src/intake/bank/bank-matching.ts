@@ -15,6 +15,7 @@ import { numberOf } from './bank-suggestion.ts';
 import { cardsOnTheWay, isCardPayment, takePayment } from './card-sales.ts';
 import { type EntryMatches, matchEntries, type Named, UNSURE, withoutZeros } from './entry-matches.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
+import { fromAwaited } from './own-transfers.ts';
 import { isWholeNumber, isWholeWord, Phrases } from './phrases.ts';
 
 /**
@@ -323,6 +324,7 @@ function bSuggest(
   const side = context.sideOf(line.amt);
   const suggestion =
     found.get(line.id) ??
+    fromAwaited(line) ??
     fromRules(text, received, context) ??
     fromNumber(documents, side) ??
     fromNameOrAmount(text, amount, side) ??

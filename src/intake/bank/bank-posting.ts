@@ -14,6 +14,7 @@ import { inDateOrder } from './bank-book.ts';
 import { differenceOn } from './bank-routing.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
 import { enterCardFee } from './card-fee.ts';
+import { awaitedTransfer, otherAccount, postedTransfer, proposeToOther } from './own-transfers.ts';
 
 /** How bank lines enter the books, and leave them again. */
 
@@ -109,13 +110,27 @@ function postAsVoucher(line: Readonly<BankLine>, suggestion: BankSuggestion): { 
   return posted;
 }
 
+/** Lets a line wait for a transfer that another line has asked for. */
+function waitFor(line: Readonly<BankLine>, request: Readonly<ApprovalRequest>): Filed {
+  Object.assign(keep(line), { status: 'pending', how: { t: 'request', id: request.id } });
+  GATE.msg = L(`التحويل بانتظار الاعتماد برقم ${request.no}`, `The transfer awaits approval as ${request.no}`);
+  return { pendingRequest: request };
+}
+
 /** Posts a line as its suggestion says, or files a request for it. */
 export function bPost(line: Readonly<BankLine>): { id: string } | Filed {
   const { sug, status } = line;
   if (!bReady(sug)) fail('حدد طريقة ترحيل الحركة', 'Choose how to post the line');
   if (status !== 'open') fail('الحركة مرحّلة من قبل', 'The line is already done');
   if (sug.kind === 'match') return matchEntry(line, sug.je);
+  const other = otherAccount(sug);
+  const transfer = other && postedTransfer(line, other);
+  if (transfer) return matchEntry(line, transfer.id);
+  const awaited = other && awaitedTransfer(line);
+  if (awaited) return waitFor(line, awaited);
+
   const posted = postAsVoucher(line, sug);
+  if (other) proposeToOther(line, other);
   enterCardFee(line);
   return posted;
 }
@@ -167,10 +182,14 @@ function reopen(line: Readonly<BankLine>): void {
   if (entry && record.sug?.je === entry) record.sug = null;
 }
 
-/** After a request is turned down, its line can be routed again. */
+const waitingBy = groupedBy(({ how }: Readonly<BankLine>) => (how?.t === 'request' ? [how.id] : []));
+
+/** The lines that wait for a request: a transfer has one on each account. */
+const waitingFor = (request: string): readonly Readonly<BankLine>[] => waitingBy(S.bankLines, request);
+
+/** After a request is turned down, its lines can be routed again. */
 function reopenAsked(request: ApprovalRequest): ApprovalRequest {
-  const line = bLine((request.payload as Partial<VoucherInput> | null)?.bankLine);
-  if (line?.status === 'pending') reopen(line);
+  [...waitingFor(request.id)].forEach(reopen);
   return request;
 }
 
@@ -182,8 +201,10 @@ export function install(): void {
   postVoucher.wrap('bank', (earlier) => (input) => {
     const line = bLine(input.bankLine);
     if (line?.status === 'done') fail('الحركة مرحّلة من قبل', 'The line is already done');
+    const waiting = line?.how?.t === 'request' ? waitingFor(line.how.id).filter((other) => other !== line) : [];
     const posted = earlier(line && input.ct ? { ...input, ...settlementNow(line, input) } : input);
     if (line) setDone(line, { t: 'voucher', id: posted.id, no: posted.no, je: posted.je });
+    for (const other of waiting) matchEntry(other, posted.je);
     return posted;
   });
   rejectRequest.wrap('bank', (earlier) => (id, note) => reopenAsked(earlier(id, note)));

@@ -86,26 +86,36 @@ const ruleTable = (uses = usesOfRules()): Html =>
     },
   );
 
-const cardsBand = (account: string): Html => html`
-  <div class="warn row">
-    <span>
-      <b>${L('سبق أن سجّلت نقطة البيع مبيعات البطاقات على هذا الحساب.', 'The till has entered its card sales on this account already.')}</b>
-      ${L('إذا سُجّل ما يدفعه البنك عنها إيراداً، حُسبت مرتين.', 'If what the bank pays for them is entered as revenue, they count twice.')}
+/** Says that payments of the bank for card sales would count twice. */
+function cardsBand(account: string): Html {
+  const mayOpen = can('setup.manage');
+  const entered = L(
+    'سبق أن سجّلت نقطة البيع مبيعات البطاقات على هذا الحساب.',
+    'The till has entered its card sales on this account already.',
+  );
+  const why = mayOpen
+    ? L(
+        'إذا سُجّل ما يدفعه البنك عنها إيراداً، حُسبت مرتين.',
+        'If what the bank pays for them is entered as revenue, they count twice.',
+      )
+    : L(
+        'لا تسجّل ما يدفعه البنك عنها إيراداً: يفتح لها حساباً مستقلاً من يملك صلاحية الإعدادات.',
+        "Don't enter what the bank pays for them as revenue: someone who may change the settings can open an account for them.",
+      );
+  return html`
+    <div class="warn row">
+      <span><b>${entered}</b> ${why}</span>
       ${
-        !can('setup.manage') &&
-        L('يفتح لها حساباً مستقلاً من يملك صلاحية الإعدادات.', 'Someone who may change the settings can open an account for them.')
+        mayOpen &&
+        html`
+          <button class="btn sm" data-a="cardsapart" data-id="${account}">
+            ${L('فتح حساب مستقل لها', 'Open an account for them')}
+          </button>
+        `
       }
-    </span>
-    ${
-      can('setup.manage') &&
-      html`
-        <button class="btn sm" data-a="cardsapart" data-id="${account}">
-          ${L('فتح حساب مستقل لها', 'Open an account for them')}
-        </button>
-      `
-    }
-  </div>
-`;
+    </div>
+  `;
+}
 
 export function bankView(): ViewResult {
   const account = bAccCur();

@@ -76,7 +76,7 @@ function reasonFor({ text, parties, documents }: Named, entered: Entered): Reaso
   return isNamed ? 'party' : undefined;
 }
 
-const suggestionFor = ({ entry }: BankBookItem, days: number, isSure: boolean): BankSuggestion => ({
+export const suggestionFor = ({ entry }: BankBookItem, days: number, isSure: boolean): BankSuggestion => ({
   kind: 'match',
   je: entry.id,
   src: 'book',

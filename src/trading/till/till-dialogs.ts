@@ -183,6 +183,16 @@ export function printDay(): Promise<void> | undefined {
   return report && posPrint(() => dayReportHTML(report));
 }
 
+/** Offers an account for card sales, as the bank pays them later than the till enters them. */
+function cardsHint(account: string): Html {
+  const later = L(
+    'يدفع البنك مبيعات البطاقات لاحقاً، وقد يخصم عمولته.',
+    'The bank pays card sales later, often less its commission.',
+  );
+  const open = L('فتح حساب مستقل لها', 'Open an account for them');
+  return html`<p class="hint full">${later} <button class="btn sm" data-a="cardsapart" data-id="${account}">${open}</button></p>`;
+}
+
 export function editSettings(): void {
   const { width, neg, footer } = PS();
   const accounts = posAccs();
@@ -193,17 +203,7 @@ export function editSettings(): void {
         ${fld(L('مستودع البيع', 'Selling warehouse'), sel('ps_wh', OPT.whs(), posWh().id), 'full')}
         ${fld(L('حساب النقدية', 'Cash account'), sel('ps_cash', OPT.cash(), accounts.cash))}
         ${fld(CC() === 'SA' ? L('حساب البطاقات / مدى', 'Card / mada account') : L('حساب البطاقات', 'Card account'), sel('ps_card', OPT.cash(), accounts.card))}
-        ${
-          accounts.card !== openBooks.role('card_clear') &&
-          html`
-            <p class="hint full">
-              ${L('يدفع البنك مبيعات البطاقات لاحقاً، وقد يخصم عمولته.', 'The bank pays card sales later, often less its commission.')}
-              <button class="btn sm" data-a="cardsapart" data-id="${accounts.card}">
-                ${L('فتح حساب مستقل لها', 'Open an account for them')}
-              </button>
-            </p>
-          `
-        }
+        ${accounts.card !== openBooks.role('card_clear') && cardsHint(accounts.card)}
         ${fld(
           L('عرض الإيصال', 'Receipt width'),
           sel(
