@@ -45,7 +45,7 @@ export const saveDay = operation('saveDay', (employeeId: string, date: string, d
   if (!isOvertime(day.ot)) fail(OVERTIME_LIMIT.ar, OVERTIME_LIMIT.en);
   const stored = storedDay(employeeId, date);
   // Clock devices bring nights, which end on the next day.
-  const isNight = day.in === stored.in && day.out === stored.out;
+  const isNight = day.out === stored.out && (stored.in ?? '') > (stored.out ?? '');
   if (day.in && day.out && day.out < day.in && !isNight) fail('وقت الانصراف قبل الحضور', 'Clock out is before clock in');
 
   const isEntered = !!day.in && (day.in !== stored.in || stored.byHr);

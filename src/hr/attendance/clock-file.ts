@@ -380,25 +380,22 @@ export function* readClockFile(sheets: readonly FileSheet[], d: CompanyData, ord
     }
   }
 
-  const nights = nightRows(d, found.rows);
   const days = new Map<string, ClockDay>();
+  const keyOf = ({ date, emp }: ClockDay): string => `${date}|${emp}`;
+  const nights = nightRows(d, found.rows);
   for (const row of found.rows) {
-    const key = `${row.date}|${row.emp}`;
-    const earlier = days.get(key);
+    const earlier = days.get(keyOf(row));
     if (nights.has(row)) addPunches(found, row.emp, timesOfNight(row));
-    else days.set(key, earlier ? joined(earlier, row) : row);
+    else days.set(keyOf(row), earlier ? joined(earlier, row) : row);
   }
-  const worked = [...days.values()];
   for (const [emp, read] of found.punches) {
     yield;
     const punches = withShift(d, emp, read);
     const first = punches.reduce((earliest, { date }) => (date < earliest ? date : earliest), punches[0]?.date ?? '');
-    // The clock-in of the night before the first day is only there to find its end.
-    worked.push(
-      ...daysFrom(emp, withShift(d, emp, [...punches, ...openTimes(d, emp, punches)])).filter(
-        ({ date, out }) => date >= first || out,
-      ),
-    );
+    for (const day of daysFrom(emp, withShift(d, emp, [...punches, ...openTimes(d, emp, punches)]))) {
+      // The clock-in of the night before the first day is only there to find its end.
+      if ((day.date >= first || day.out) && !days.has(keyOf(day))) days.set(keyOf(day), day);
+    }
   }
-  return { days: worked.map((day) => withStored(d, day)), unknown: found.unknown, ...asked };
+  return { days: [...days.values()].map((day) => withStored(d, day)), unknown: found.unknown, ...asked };
 }

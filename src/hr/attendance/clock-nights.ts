@@ -14,22 +14,24 @@ const MIDNIGHT = '00:00';
 /** Who comes from then on to a shift from midnight is there for the next day. */
 const BEFORE_MIDNIGHT = '22:00';
 
-const startOn = (d: CompanyData, id: string, date: string): string => {
+/** The minute at which the night shift of an employee begins. Nights are entered until late in the evening, as shifts end on their day. */
+function nightOn(d: CompanyData, id: string, date: string): number | undefined {
   const employee = employeeOf(d, id);
-  return employee ? shiftOf(d, employee, date).start : '';
-};
-
-const isFromMidnight = (d: CompanyData, emp: string, date: string): boolean => startOn(d, emp, date) === MIDNIGHT;
+  if (!employee) return undefined;
+  const { start, end } = shiftOf(d, employee, date);
+  const minute = mins(start) ?? NOON;
+  return minute === 0 || (minute >= NIGHT && (end >= BEFORE_MIDNIGHT || end < start)) ? minute : undefined;
+}
 
 /** The times of an employee, with those marked at which a night begins or ends. */
 export const withShift = (d: CompanyData, emp: string, punches: readonly Punch[]): Punch[] =>
   punches.map((punch) => {
     const next = addDays(punch.date, 1);
-    if (punch.time >= BEFORE_MIDNIGHT && isFromMidnight(d, emp, next))
+    if (punch.time >= BEFORE_MIDNIGHT && nightOn(d, emp, next) === 0)
       return { date: next, time: MIDNIGHT, way: 'in', night: 'begins' };
-    const [time = 0, start = NOON] = [punch.time, startOn(d, emp, punch.date)].map(mins);
-    if ((start >= NIGHT || !start) && Math.abs(time - start) <= TOLERANCE) return { ...punch, way: 'in', night: 'begins' };
-    return start >= NIGHT && time < NOON ? { ...punch, way: 'out', night: 'ends' } : punch;
+    const [time, start] = [mins(punch.time) ?? 0, nightOn(d, emp, punch.date)];
+    if (start !== undefined && Math.abs(time - start) <= TOLERANCE) return { ...punch, way: 'in', night: 'begins' };
+    return start && time < NOON ? { ...punch, way: 'out', night: 'ends' } : punch;
   });
 
 /** Whether somebody came before midnight and, as far as is known, left on the next day. */
@@ -72,9 +74,9 @@ export function nightRows(d: CompanyData, rows: readonly ClockDay[]): Set<ClockD
     const begins = (): boolean => withShift(d, emp, timesOfNight(row)).some(({ night }) => night === 'begins');
     // Without the start of a night, two times of the same day are a long day.
     if (came && out > came && !begins()) continue;
-    if (isFromMidnight(d, emp, date) || isFromMidnight(d, emp, addDays(date, 1)))
-      fromMidnight.set(emp, [...(fromMidnight.get(emp) ?? []), row]);
-    else if ((mins(startOn(d, emp, date)) ?? 0) >= NIGHT) nights.add(row);
+    const start = nightOn(d, emp, date);
+    if (start === 0 || nightOn(d, emp, addDays(date, 1)) === 0) fromMidnight.set(emp, [...(fromMidnight.get(emp) ?? []), row]);
+    else if (start) nights.add(row);
   }
   for (const [emp, own] of fromMidnight) {
     const isNamed = namesShiftDay(d, emp, own);
