@@ -35,7 +35,7 @@ const invoiceForm: z.ZodType<AiReadResult> = z.object({
   doc_type: z
     .enum(['tax_invoice', 'simplified_invoice', 'receipt', 'credit_note', 'quotation', 'other'])
     .nullish()
-    .describe('simplified_invoice: a tax invoice that does not name the buyer'),
+    .describe('simplified_invoice: a tax invoice that does not name the buyer. quotation: also a proforma invoice'),
   seller_name: words('Name of the seller as printed'),
   seller_vat: words('VAT number of the seller'),
   buyer_name: words('Name of the buyer as printed'),
@@ -43,7 +43,9 @@ const invoiceForm: z.ZodType<AiReadResult> = z.object({
   invoice_no: words('Number of the document'),
   date: isoDate('Date of the document in the Gregorian calendar'),
   due_date: isoDate('Due date'),
-  currency: words('Currency as printed'),
+  currency: words(
+    'ISO 4217 code of the currency. A name that several countries use, such as dirham or KD, is that of the seller’s country',
+  ),
   subtotal: amount('Amount of the whole document without VAT'),
   vat_amount: amount('VAT of the whole document'),
   vat_rate: amount('VAT rate of the whole document in percent'),

@@ -38,6 +38,7 @@ const draftLine = formOf<AiDraftLine>()({
   desc: text,
   qty: amount,
   price: amount,
+  withVat: maybe.flag,
   tax: text,
   acc: text,
   asset: flag,
@@ -54,6 +55,7 @@ const draft = formOf<AiDraft>()({
   due: text,
   lines: z.array(draftLine),
   cat: text,
+  cur: maybe.text,
 });
 
 export const aiDocument = formOf<AiDocument>()({

@@ -76,13 +76,23 @@ function enteredTax(): Pick<Bill, 'whtCat' | 'whtRate'> {
   return { whtCat: key, whtRate: key ? Math.min(100, Math.max(0, vn('b_whtr'))) : 0 };
 }
 
+/** What is usually withheld from a supplier's bills. */
+function usualTax(supplierId: string): Pick<Bill, 'whtCat' | 'whtRate'> {
+  const { whtCat: key = '' } = contact(supplierId) ?? {};
+  return { whtCat: key, whtRate: rateOf(key) || 0 };
+}
+
 export function install(): void {
   whtAcc.wrap('withholding', () => payableAccount);
   MASTER.supplier.fields.wrap('withholding', (earlier) => () => [...earlier(), supplierField()]);
   EDITOR_FIELDS.add('withholding', (kind, record) =>
     kind === 'bill' && whtCats().length ? billFields(record as Partial<Bill>) : undefined,
   );
-  saveBill.wrap('withholding', (earlier) => (bill) => earlier(isEdited(bill) ? { ...bill, ...enteredTax() } : bill));
+  saveBill.wrap('withholding', (earlier) => (bill) => {
+    // A bill from a document that was read has no editor.
+    const tax = isEdited(bill) ? enteredTax() : bill.aiDoc && usualTax(bill.ct);
+    return earlier({ ...bill, ...tax });
+  });
   totalsHTML.wrap('withholding', (earlier) => () => html`${earlier()}${withheldRows()}`);
   ON.add({
     billwht(field) {

@@ -2,12 +2,15 @@ import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { CC, vatValid } from '../../ledger/countries.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { fmt, r2 } from '../../ledger/money.ts';
+import { fxRate } from '../../ledger/documents/exchange.ts';
+import { fmt, fmtRate, r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
+import { cur } from '../../shell/cells.ts';
 import type { AiReadResult } from '../ai/ai-calls.rules.ts';
 import type { AiDocument, AiDraft } from './reader.rules.ts';
+import { currencyOf, noRate } from './reader-currency.ts';
 
 /** Compares a reading with itself, with the proposed draft and with the books. */
 
@@ -25,7 +28,7 @@ const bad = (ar: string, en: string): AiCheck => ({ t: 'bad', m: L(ar, en) });
 const isFigure = (value: unknown): value is number => typeof value === 'number';
 
 /** Rounding in the document itself. */
-const isNear = (difference: number): boolean => Math.abs(r2(difference)) <= 0.05;
+export const isNear = (difference: number): boolean => Math.abs(r2(difference)) <= 0.05;
 
 function sums({ subtotal, vat_amount, total }: AiReadResult): AiCheck | undefined {
   if (!isFigure(subtotal) || !isFigure(vat_amount) || !isFigure(total)) return undefined;
@@ -112,21 +115,14 @@ function dateInBooks({ date }: AiDraft): AiCheck | undefined {
   return date > todayISO() ? warn('تاريخ المستند في المستقبل', 'The date is in the future') : undefined;
 }
 
-/** The currencies that a printed name can stand for; Oman and Qatar have riyals, too. */
-const RIYALS: readonly (readonly [name: RegExp, currencies: readonly string[]])[] = [
-  [/^SAR|^ر\.?س/i, ['SAR']],
-  [/^ريال/, ['SAR', 'OMR', 'QAR']],
-];
-
-function currency({ currency: printed }: AiReadResult): AiCheck | undefined {
-  const { currency: own } = S.settings;
-  const name = printed?.trim();
-  if (!name || name.toUpperCase() === own) return undefined;
-  if (RIYALS.some(([pattern, currencies]) => pattern.test(name) && currencies.includes(own))) return undefined;
-  const [ar, en] = own === 'SAR' ? ['للريال', 'riyals'] : [`إلى ${own}`, own];
+function currency(document: Readonly<AiDocument>, draft: AiDraft): AiCheck | undefined {
+  const code = currencyOf(document, draft);
+  const rate = fxRate(code, draft.date);
+  if (code === cur()) return undefined;
+  if (!rate) return bad(...noRate(code));
   return warn(
-    `العملة في المستند ${name}. حوّل المبالغ ${ar} قبل الإنشاء`,
-    `The document currency is ${name}. Convert the amounts to ${en} before creating`,
+    `المبالغ بعملة ${code}، وتُسجل الفاتورة بها بسعر ${fmtRate(rate)}`,
+    `The amounts are in ${code}, and so will be the invoice, at a rate of ${fmtRate(rate)}`,
   );
 }
 
@@ -143,10 +139,31 @@ function sureness({ confidence }: AiReadResult): AiCheck | undefined {
   return warn(`الثقة في القراءة منخفضة (${percent}%). راجع الأرقام`, `Low reading confidence (${percent}%). Check the figures`);
 }
 
-/** The findings for a document and a draft. None of them prevents the creation. */
+/** What is no invoice, though it looks like one. */
+const OTHER_PAPERS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
+  quotation: ['عرض سعر', 'a quotation'],
+  credit_note: ['إشعار دائن', 'a credit note'],
+};
+
+/** What a document is instead of an invoice. It can only become a draft, in case it was misread. */
+export const otherPaper = ({ res }: Readonly<AiDocument>): readonly [ar: string, en: string] | undefined =>
+  Object.hasOwn(OTHER_PAPERS, res?.doc_type ?? '') ? OTHER_PAPERS[res?.doc_type ?? ''] : undefined;
+
+function noInvoice(document: Readonly<AiDocument>): AiCheck | undefined {
+  const [ar, en] = otherPaper(document) ?? [];
+  return ar === undefined
+    ? undefined
+    : bad(
+        `هذا ${ar} وليس فاتورة. أنشئ مسودة فقط إن كانت القراءة خاطئة`,
+        `This is ${en}, not an invoice. Create a draft only if it was misread`,
+      );
+}
+
+/** The findings for a document and a draft. None of them prevents the creation of a draft. */
 export function aiChecks(document: Readonly<AiDocument>, draft: AiDraft): AiCheck[] {
   const read = document.res ?? {};
   return [
+    noInvoice(document),
     sums(read),
     lineTotal(read, draft),
     vatRate(read),
@@ -154,7 +171,7 @@ export function aiChecks(document: Readonly<AiDocument>, draft: AiDraft): AiChec
     simplified(read, draft),
     duplicate(document, draft),
     dateInBooks(draft),
-    currency(read),
+    currency(document, draft),
     newParty(draft),
     sureness(read),
   ].filter((check) => check !== undefined);

@@ -1,11 +1,15 @@
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { inCurrency } from '../../ledger/documents/exchange.ts';
 import { acc, role } from '../../ledger/lookups.ts';
 import { r2, roundTo, sum } from '../../ledger/money.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
 import { tax } from '../../ledger/taxes.ts';
-import type { AiReadLine, AiReadResult } from '../ai/ai-calls.rules.ts';
+import type { AiReadResult } from '../ai/ai-calls.rules.ts';
 import type { AiDocument, AiDraft, AiDraftLine } from './reader.rules.ts';
+import { isNear } from './reader-checks.ts';
+import { currencyOf } from './reader-currency.ts';
 import { aiFindContact } from './reader-party.ts';
 
 /** Proposes a bill or an invoice from what was read in a document. */
@@ -15,11 +19,12 @@ type Direction = AiDraft['dir'];
 /** The account of lines for which nothing better is known. */
 const defaultAccount = (dir: Direction): string => role(dir === 'sale' ? 'service_rev' : 'misc_exp');
 
-/** The tax code for a rate in percent: not an exemption, unless there is no other. */
-export function aiTaxFor(rate: number | null | undefined): string {
-  if (rate === null || rate === undefined) return 'S';
-  const fitting = S.settings.taxes.filter(({ code }) => tax(code).rate === Math.round(rate));
-  return (fitting.find(({ code }) => code !== 'E' && code !== 'O') ?? fitting[0])?.code ?? 'S';
+/** The tax code for a rate in percent: not an exemption, unless there is no other. VAT at any other rate is part of the price. */
+export function aiTaxFor(rate: number): string {
+  const codesFor = (percent: number): string[] =>
+    S.settings.taxes.flatMap(({ code }) => (tax(code).rate === Math.round(percent) ? code : []));
+  const codes = [...codesFor(rate), ...codesFor(0)];
+  return codes.find((code) => code !== 'E' && code !== 'O') ?? codes[0] ?? 'S';
 }
 
 /** The other party of a document, with the record that it seems to be. */
@@ -30,52 +35,103 @@ function partyOf(read: AiReadResult, dir: Direction): Pick<AiDraft, 'ct' | 'pnam
   return { pname, pvat, ct: aiFindContact(pname, pvat, dir === 'sale' ? 'customer' : 'supplier')?.id ?? '' };
 }
 
-function rateOf({ vat_rate, subtotal, vat_amount }: AiReadResult): number {
+/** The VAT that a document names, or that lies between its amounts before and after it. */
+function vatOf({ vat_amount, vat_rate, subtotal, total }: AiReadResult): number | undefined {
+  if (typeof vat_amount === 'number' || !subtotal || !total) return vat_amount ?? undefined;
+  const difference = r2(total - subtotal);
+  return difference > 0 && isNear(difference - (subtotal * (vat_rate ?? tax('S').rate)) / 100) ? difference : undefined;
+}
+
+/** The rate of a document in percent. One that names no VAT, on its lines neither, has none. */
+function rateOf({ vat_rate, subtotal, total, lines }: AiReadResult, vat: number | undefined): number {
+  if (vat === 0) return 0;
   if (typeof vat_rate === 'number') return vat_rate;
-  return subtotal && typeof vat_amount === 'number' ? Math.round((100 * vat_amount) / subtotal) : tax('S').rate;
+  if (!vat) return lines?.find((line) => line.vat_rate)?.vat_rate ?? 0;
+  // A subtotal may stand before a discount, and a total may include earlier debts.
+  const printed = sum(lines ?? [], (line) => line.total);
+  const nets = [subtotal ?? 0, (total ?? 0) - vat, printed, printed - vat].filter((net) => net > 0);
+  const rates = nets.map((net) => Math.round((100 * vat) / net));
+  return rates.find((rate) => rate === tax('S').rate) ?? rates[0] ?? tax('S').rate;
 }
 
-const amountOf = ({ subtotal, total, vat_amount }: AiReadResult): number =>
-  subtotal ?? (typeof total === 'number' && typeof vat_amount === 'number' ? r2(total - vat_amount) : (total ?? 0));
-
-/** Whether the lines can stand for the document: they add up to it, about, and a discount is not among them. */
-function areSound(lines: readonly AiDraftLine[], { subtotal }: AiReadResult): boolean {
-  if (!lines.length || lines.some(({ price }) => price < 0)) return false;
-  const difference = Math.abs(sum(lines, ({ qty, price }) => qty * price) - (subtotal ?? 0));
-  return !subtotal || r2(difference) <= Math.max(1, Math.abs(subtotal) * 0.02);
+/** A line as it is printed, with its rate in percent. */
+interface PrintedLine extends Pick<AiDraftLine, 'desc' | 'qty' | 'price'> {
+  rate: number;
 }
 
-/** A company with a standard rate of 0% claims no VAT: what a document charges is part of its prices. */
-function withVatAsCost(read: AiReadResult): AiReadResult {
-  const [net, vat] = [amountOf(read), read.vat_amount ?? 0];
-  if (tax('S').rate || !(vat > 0)) return read;
-  const lines = (read.lines ?? []).map((line): AiReadLine => {
-    const withVat = (amount: AiReadLine['total']): AiReadLine['total'] =>
-      amount && roundTo(amount * (1 + (line.vat_rate ?? rateOf(read)) / 100), 1e6);
-    return { ...line, unit_price: withVat(line.unit_price), total: withVat(line.total) };
+const amountOf = ({ qty, price }: PrintedLine): number => qty * price;
+const withVat = (line: PrintedLine): number => amountOf(line) * (1 + line.rate / 100);
+
+/** Whether amounts differ by a small discount or charge at most. */
+const isClose = (amount: number, other: number): boolean => Math.abs(amount - other) <= Math.max(1, Math.abs(other) * 0.02);
+
+/**
+ * What a document comes to with VAT. Lines that bear its VAT are all of it, and so is such a subtotal: the total may be unread, include
+ * earlier debts, or be what a payment has left.
+ */
+function totalOf(
+  { subtotal, total }: AiReadResult,
+  lines: readonly PrintedLine[],
+  rate: number,
+  vat: number | undefined,
+): number {
+  const [printed, gross] = [sum(lines, amountOf), sum(lines, withVat)];
+  const before = subtotal ?? printed;
+  const after = r2(before + (vat ?? (before * rate) / 100));
+  const readings = [
+    [gross, gross - printed],
+    [printed, sum(lines, (line) => amountOf(line) - amountOf(line) / (1 + line.rate / 100))],
+    [after, (before * rate) / 100],
+  ] as const;
+  // Without VAT, a total above its own lines and subtotal includes something else.
+  const own = vat
+    ? readings.find(([, borne]) => isNear(borne - vat))?.[0]
+    : !rate && subtotal === printed && (total ?? 0) > printed
+      ? printed
+      : undefined;
+  return own === undefined || isClose(total ?? 0, own) ? (total ?? after) : own;
+}
+
+/** Divides a total with VAT among lines. It is rounded as a whole, so that nothing is left over. */
+function shared(total: number, lines: readonly PrintedLine[], amount: (line: PrintedLine) => number) {
+  const all = sum(lines, amount);
+  let [counted, given] = [0, 0];
+  return lines.map(({ rate, ...line }) => {
+    counted += amount({ rate, ...line });
+    const share = r2(r2(all && (total * counted) / all) - given);
+    given += share;
+    const code = aiTaxFor(rate);
+    return { ...line, price: roundTo(share / (1 + tax(code).rate / 100) / line.qty, 1e6), tax: code, withVat: true };
   });
-  return { ...read, lines, subtotal: r2(net + vat) };
 }
 
-export function aiDraft({ res = {} }: Readonly<AiDocument>): AiDraft {
-  const read = withVatAsCost(res);
+function linesOf(read: AiReadResult): Pick<AiDraftLine, 'desc' | 'qty' | 'price' | 'tax' | 'withVat'>[] {
+  const vat = vatOf(read);
+  const rate = rateOf(read, vat);
+  const printed = (read.lines ?? []).flatMap(({ desc, qty, unit_price, total, vat_rate }): PrintedLine[] => {
+    const pieces = qty || 1;
+    // A line may have a discount of its own.
+    const price = typeof total === 'number' && r2(pieces * (unit_price ?? 0)) !== total ? total / pieces : unit_price;
+    return desc && typeof price === 'number' ? [{ desc, qty: pieces, price, rate: vat === 0 ? 0 : (vat_rate ?? rate) }] : [];
+  });
+  const total = totalOf(read, printed, rate, vat);
+  const areLines = printed.length > 0 && printed.every(({ price }) => price >= 0);
+  const plain = printed.map(({ rate, ...line }) => ({ ...line, tax: aiTaxFor(rate) }));
+  if (areLines && docTotals({ lines: plain }).total === total) return plain;
+  // Receipts print their prices with VAT.
+  const distance = (amount: typeof withVat): number => Math.abs(sum(printed, amount) - total);
+  const amount = distance(amountOf) < distance(withVat) ? amountOf : withVat;
+  if (areLines && isClose(sum(printed, amount), total)) return shared(total, printed, amount);
+  const desc = read.summary_ar || L('حسب المستند المرفق', 'As per the attached document');
+  return shared(total, [{ desc, qty: 1, price: total, rate }], amountOf);
+}
+
+export function aiDraft(document: Readonly<AiDocument>): AiDraft {
+  const { res: read = {} } = document;
   const dir = read.direction === 'sale' ? 'sale' : 'purchase';
-  const rate = rateOf(read);
   const common = {
     acc: acc(read.account_code ?? '')?.postable ? (read.account_code ?? '') : defaultAccount(dir),
     asset: dir === 'purchase' && read.is_fixed_asset === true,
-  };
-  const lineOf = ({ desc, qty, unit_price, total, vat_rate }: AiReadLine): AiDraftLine[] => {
-    const price = unit_price ?? (typeof total === 'number' ? r2(total / (qty || 1)) : undefined);
-    return desc && price !== undefined ? [{ desc, qty: qty || 1, price, tax: aiTaxFor(vat_rate ?? rate), ...common }] : [];
-  };
-  const lines = (read.lines ?? []).flatMap(lineOf);
-  const whole: AiDraftLine = {
-    desc: read.summary_ar || L('حسب المستند المرفق', 'As per the attached document'),
-    qty: 1,
-    price: amountOf(read),
-    tax: aiTaxFor(rate),
-    ...common,
   };
   return {
     dir,
@@ -83,7 +139,7 @@ export function aiDraft({ res = {} }: Readonly<AiDocument>): AiDraft {
     no: read.invoice_no ?? '',
     date: read.date || todayISO(),
     due: read.due_date ?? '',
-    lines: areSound(lines, read) ? lines : [whole],
+    lines: inCurrency(currencyOf(document), () => linesOf(read)).map((line) => ({ ...line, ...common })),
     cat: S.assetCats[0]?.id ?? '',
   };
 }

@@ -9,13 +9,16 @@ import { audit } from '../../ledger/audit.ts';
 import { vatCheck, vatNumber } from '../../ledger/countries.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { deleteBill, saveBill } from '../../ledger/documents/bills.ts';
+import { bookedPrice, fxRate } from '../../ledger/documents/exchange.ts';
 import { deleteSale, saveSale } from '../../ledger/documents/sales.ts';
 import { assetCat, bill, contact, openBooks, role, sale } from '../../ledger/lookups.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import type { Bill, BillLine, Contact, Sale, SaleLine } from '../../ledger/records.ts';
+import { cur } from '../../shell/cells.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import { type AiDocument, type AiDraft, type AiDraftLine, recordedAlready } from './reader.rules.ts';
 import { recordedBill } from './reader-checks.ts';
+import { currencyOf, noRate } from './reader-currency.ts';
 
 /** Makes bills and invoices from documents that were read. */
 
@@ -57,8 +60,9 @@ function addParty(draft: AiDraft): string {
   return party.id;
 }
 
-function lineFields({ desc, qty, price, tax }: AiDraftLine) {
-  return { desc: desc.trim() || '—', qty: qty || 1, price: price || 0, disc: 0, tax: tax || 'S', proj: '' };
+function lineFields({ desc, qty, price, tax, withVat }: AiDraftLine) {
+  const fields = { desc: desc.trim() || '—', qty: qty || 1, price: price || 0, disc: 0, tax: tax || 'S', proj: '' };
+  return { ...fields, ...(withVat && { withVat }) };
 }
 
 const saleLine = (line: AiDraftLine): SaleLine => ({ ...lineFields(line), acc: line.acc || role('service_rev') });
@@ -93,16 +97,23 @@ export function saveMade(document: Readonly<AiDocument>, proposed: AiDraft): voi
   const known = contact(proposed.ct) ?? contact(newPartyId(proposed));
   if (!isSale && no && known && recordedBill(known.id, no, document)) fail(...recordedAlready(no));
 
+  const currency = currencyOf(document, proposed);
+  const rate = fxRate(currency, proposed.date) || fail(...noRate(currency));
+
   const draft = { ...proposed, ct: known?.id ?? addParty(proposed) };
   const { ct, date, due } = draft;
   const common = { ...earlierDraft(document, isSale ? 'sale' : 'bill'), ct, date, aiDoc: document.id, proj: '' };
+  const booked = <L extends { price: number }>(entered: L[]) => ({
+    lines: entered.map((line) => ({ ...line, price: bookedPrice(line.price, rate) })),
+    ...(currency !== cur() && { fc: { cur: currency, rate, lines: entered } }),
+  });
   const made = isSale
-    ? saveSale({ ...common, kind: 'inv', ref: no, due: due || date, lines: lines.map(saleLine) })
+    ? saveSale({ ...common, kind: 'inv', ref: no, due: due || date, ...booked(lines.map(saleLine)) })
     : saveBill({
         ...common,
         supRef: no,
         due: due || addDays(date, contact(ct)?.terms ?? SUPPLIER_TERMS),
-        lines: lines.map((line) => billLine(line, draft)),
+        ...booked(lines.map((line) => billLine(line, draft))),
       });
   Object.assign(keep(document), { dr: draft, out: { t: isSale ? 'sale' : 'bill', id: made.id, no: '' } });
 }

@@ -6,7 +6,7 @@ import { errMsg, L } from '../../kernel/texts.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
 import { attGet } from '../../output/attachments/attachment-files.ts';
 import { attPreview } from '../../output/attachments/attachment-viewer.ts';
-import { M } from '../../shell/cells.ts';
+import { cur, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, inCell, inp, type Option, sel } from '../../shell/fields.ts';
 import { saved } from '../../shell/guard.ts';
@@ -19,7 +19,8 @@ import { can } from '../../tenancy/rights.ts';
 import { aiAvailText, aiStatus } from '../ai/ai.ts';
 import { withFigures } from '../figures-in-text.ts';
 import type { AiDocument, AiDraft, AiDraftLine } from './reader.rules.ts';
-import { aiChecks } from './reader-checks.ts';
+import { aiChecks, otherPaper } from './reader-checks.ts';
+import { currencyOf } from './reader-currency.ts';
 import { aiDraft, blankDraftLine, turned } from './reader-draft.ts';
 import { aiDoc, madeFrom } from './reader-making.ts';
 import { aiAtt } from './reader-reading.ts';
@@ -158,7 +159,25 @@ function totals(draft: AiDraft): Html {
   `;
 }
 
-function fields({ res }: Document, draft: AiDraft): Html {
+/** Asks for the currency when the document seems to have another one than the books. */
+function currencyField(document: Document, draft: AiDraft): Html | false {
+  const codes = [cur(), currencyOf(document)];
+  return (
+    codes[0] !== codes[1] &&
+    fld(
+      L('العملة', 'Currency'),
+      sel(
+        'ai_cur',
+        codes.map((code): Option => [code, code]),
+        currencyOf(document, draft),
+        { on: 'aif:cur' },
+      ),
+    )
+  );
+}
+
+function fields(document: Document, draft: AiDraft): Html {
+  const { res } = document;
   const choices = choicesFor(draft);
   const questions = res?.questions_ar ?? [];
   const numberName = draft.dir === 'sale' ? L('رقم الفاتورة', 'Invoice no.') : L('رقم فاتورة المورد', 'Supplier invoice no.');
@@ -187,6 +206,7 @@ function fields({ res }: Document, draft: AiDraft): Html {
       ${fld(numberName, inp('ai_no', draft.no, { ltr: true, on: 'aif:no' }))}
       ${fld(L('التاريخ', 'Date'), inp('ai_date', draft.date, { type: 'date', on: 'aif:date' }))}
       ${fld(L('الاستحقاق', 'Due date'), inp('ai_due', draft.due, { type: 'date', on: 'aif:due' }))}
+      ${currencyField(document, draft)}
     </div>
     <ul class="rlines" aria-label="${L('البنود', 'Lines')}">
       ${draft.lines.map((line, at) => lineRow(draft, line, at, choices))}
@@ -230,14 +250,12 @@ function buttons(document: Document, { dir }: AiDraft): Piece {
       }
       ${close}
     `;
+  const approve =
+    dir === 'sale'
+      ? L('إنشاء الفاتورة وإصدارها', 'Create & issue invoice')
+      : L('إنشاء الفاتورة واعتمادها', 'Create & approve bill');
   return html`
-    <button class="btn primary" data-a="aimake" data-v="ok">
-      ${
-        dir === 'sale'
-          ? L('إنشاء الفاتورة وإصدارها', 'Create & issue invoice')
-          : L('إنشاء الفاتورة واعتمادها', 'Create & approve bill')
-      }
-    </button>
+    ${!otherPaper(document) && html`<button class="btn primary" data-a="aimake" data-v="ok">${approve}</button>`}
     <button class="btn" data-a="aimake">${L('إنشاء كمسودة', 'Create as draft')}</button>
     <span class="sp"></span>
     <button class="btn ghost" data-a="airead" data-id="${id}">${L('إعادة القراءة', 'Read again')}</button>

@@ -46,6 +46,8 @@ export interface AiDraft {
   lines: AiDraftLine[];
   /** The category of asset lines without one of their own. */
   cat: string;
+  /** The currency that the user has chosen, where the document seems to have another one than the books. */
+  cur?: string;
 }
 
 export interface AiDraftLine {
@@ -53,6 +55,8 @@ export interface AiDraftLine {
   qty: number;
   /** Without VAT. */
   price: number;
+  /** Its total was printed with VAT, and is rounded as that: see `KeptRate`. */
+  withVat?: boolean;
   tax: string;
   acc: string;
   asset: boolean;

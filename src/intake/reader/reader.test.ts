@@ -4,6 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { saveBill } from '../../ledger/documents/bills.ts';
 import { deleteSale } from '../../ledger/documents/sales.ts';
 import { bill, contact, sale } from '../../ledger/lookups.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
 import { as, newUser, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import type { Attachment } from '../../output/attachments/attachments.rules.ts';
 import { plainText } from '../../shell/tables/tables.ts';
@@ -74,7 +75,7 @@ test.each([
 });
 
 test('a rate finds its tax code', () => {
-  expect([15, 0, 7, null].map(aiTaxFor)).toEqual(['S', 'Z', 'S', 'S']);
+  expect([15, 0, 7].map(aiTaxFor)).toEqual(['S', 'Z', 'Z']);
 });
 
 describe('the draft', () => {
@@ -90,24 +91,60 @@ describe('the draft', () => {
     });
   });
 
-  test.each<[string, AiReadResult, number[]]>([
-    ['within 2 %', { subtotal: 1015, lines: [{ desc: 'x', total: 1000 }] }, [1000]],
-    ['beyond it', { subtotal: 1030, lines: [{ desc: 'x', total: 1000 }] }, [1030]],
-    ['within 1', { subtotal: 40, lines: [{ desc: 'x', total: 40.9 }] }, [40.9]],
+  const goods = [
+    { desc: 'x', total: 100 },
+    { desc: 'y', total: 100 },
+  ];
+  const OWN_VAT = { subtotal: null, vat_amount: null, total: null };
+  test.each<[string, AiReadResult, number, number, number]>([
+    ['VAT on top', { lines: goods }, 2, 230, 30],
     [
-      'with a discount among the lines',
+      'VAT in its prices',
+      { subtotal: null, vat_amount: 13.04, total: 100, lines: [{ desc: 'x', qty: 42.92, total: 100 }] },
+      1,
+      100,
+      13.04,
+    ],
+    ['a total with a rate', { ...OWN_VAT, vat_rate: 15, total: 115, lines: null }, 1, 115, 15],
+    ['no VAT', { ...OWN_VAT, total: 200, lines: goods }, 2, 200, 0],
+    [
+      'no VAT but on a line',
+      {
+        ...OWN_VAT,
+        total: 215,
+        lines: [
+          { desc: 'x', total: 100, vat_rate: 15 },
+          { desc: 'y', total: 100, vat_rate: 0 },
+        ],
+      },
+      2,
+      215,
+      15,
+    ],
+    ['VAT of another country', { vat_amount: 10, total: 210, lines: goods }, 2, 210, 0],
+    ['a small discount', { vat_amount: 29.7, total: 227.7, lines: goods }, 2, 227.7, 29.7],
+    ['a large discount', { vat_amount: 24, total: 184, lines: goods }, 1, 184, 24],
+    [
+      'a discount among its lines',
       {
         subtotal: 90,
+        vat_amount: 13.5,
+        total: 103.5,
         lines: [
           { desc: 'x', total: 100 },
           { desc: 'Discount', total: -10 },
         ],
       },
-      [90],
+      1,
+      103.5,
+      13.5,
     ],
-    ['without lines and subtotal', { subtotal: null, lines: null }, [200]],
-  ])('has one line for the whole document unless the lines add up: %s', (_, read, prices) => {
-    expect(pricesOf(read)).toEqual(prices);
+    ['earlier debts in its total', { total: 530, lines: goods }, 2, 230, 30],
+    ['no total', { subtotal: null, total: null, lines: goods }, 2, 230, 30],
+    ['nothing that could be read', { ...OWN_VAT, lines: null }, 1, 0, 0],
+  ])('comes to what the document says: %s', (_, read, count, total, vat) => {
+    const { lines } = aiDraft(document({ ...INVOICE, ...read }));
+    expect([lines.length, docTotals({ lines })]).toMatchObject([count, { total, vat }]);
   });
 
   test.each<[string, AiReadResult, number[]]>([
@@ -149,17 +186,12 @@ describe('the checks', () => {
     [
       { seller_vat: '123', total: 231 },
       {},
-      [
-        'bad: The document figures do not add up: difference (1.00)',
-        'warn: Lines total 230.00 differs from the document 231.00',
-        'bad: Invalid supplier VAT number: 123',
-      ],
+      ['bad: The document figures do not add up: difference (1.00)', 'bad: Invalid supplier VAT number: 123'],
     ],
     [
       { seller_vat: VAT, vat_amount: 10, total: 210, vat_rate: 15, confidence: null },
       { ct: '' },
       [
-        'warn: Lines total 230.00 differs from the document 210.00',
         'warn: The VAT rate on the document is 5.0%',
         'warn: Supplier not on file; it will be created',
         'warn: Low reading confidence (0%). Check the figures',
@@ -170,6 +202,10 @@ describe('the checks', () => {
     expect(findings(read, change)).toEqual(expected);
   });
 
+  test.each(['quotation', 'credit_note'])('a %s is no invoice', (doc_type) => {
+    expect(findings({ seller_vat: VAT, doc_type })).toEqual([expect.stringMatching(/^bad: This is .* not an invoice/)]);
+  });
+
   test('a company that claims no VAT is not warned about it', () => {
     for (const tax of S.settings.taxes) tax.rate = 0;
     expect(findings({ doc_type: 'simplified_invoice', subtotal: 2000, vat_amount: 300, total: 2300 })).toEqual([]);
@@ -178,12 +214,14 @@ describe('the checks', () => {
   test('a riyal is not the same everywhere', () => {
     const isForeign = (own: string, currency: string): boolean => {
       S.settings.currency = own;
-      return findings({ seller_vat: VAT, currency }).some((finding) => finding.includes('currency'));
+      return findings({ seller_vat: VAT, currency }).some((finding) => finding.includes('The amounts are in'));
     };
     for (const [own, same, foreign] of [
-      ['SAR', ['SAR', 'ر.س', 'رس', 'ريال سعودي'], ['USD', 'درهم']],
+      ['SAR', ['SAR', 'ر.س', 'ريال سعودي'], ['USD', '$', 'CAD', 'درهم']],
       ['QAR', ['ريال', 'qar'], ['SAR', 'ر.س']],
-      ['AED', ['AED'], ['ريال', 'SAR']],
+      ['AED', ['AED', 'درهم', 'Dhs'], ['ريال', 'SAR']],
+      ['KWD', ['KD', 'دينار'], ['JOD']],
+      ['EGP', ['جنيه'], ['GBP']],
     ] as const) {
       expect(same.filter((name) => isForeign(own, name))).toEqual([]);
       expect(foreign.filter((name) => !isForeign(own, name))).toEqual([]);
@@ -200,6 +238,18 @@ describe('the checks', () => {
 });
 
 describe('making a bill or an invoice', () => {
+  test('a document in another currency becomes one in that currency, once its rate is known', () => {
+    const read = document({ ...INVOICE, currency: 'USD' });
+    expect(refusal(() => make(read))).toBe('The amounts are in USD. Add this currency with its rate in Settings first');
+    S.settings.fx = { list: [{ code: 'USD', ar: 'دولار', en: 'Dollar', rate: 3.75, on: true }], at: TODAY };
+    make(read);
+    const made = bill(read.out?.id);
+    expect([made && docTotals(made).total, made?.fc]).toMatchObject([862.5, { cur: 'USD', rate: 3.75, lines: [{ price: 50 }] }]);
+    const misread = document({ ...INVOICE, invoice_no: 'A-18', currency: 'USD' });
+    make(misread, { ...aiDraft(misread), cur: 'SAR' });
+    expect(bill(misread.out?.id)).toMatchObject({ lines: [{ price: 50 }] });
+  });
+
   /** As the review dialog does it: the draft stays when its approval is refused. */
   function make(read: AiDocument, draft = aiDraft(read), approve = true): void {
     atomic(() => saveMade(read, draft));
