@@ -3,7 +3,7 @@ import { settingsOn } from '../../hr/working-hours.rules.ts';
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
-import { monthEnd, todayISO } from '../../ledger/dates.ts';
+import { monthEnd } from '../../ledger/dates.ts';
 import { employee, project, role } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { gather } from '../../ledger/posting/entry-lines.ts';
@@ -38,9 +38,9 @@ function linesOf({ emp, gross, dept, proj, cc }: PayLine, month: string): Journa
   return moved ? [...lines, { acc: salaries, dr: 0, cr: moved, proj, cc, ct: '', note: '' }] : [];
 }
 
-/** The hours of a month on which somebody worked, or may have. */
-function hoursWorked(person: Readonly<Employee>, month: string): number {
-  const days = [...attDays(S, person, month, todayISO())].filter(([, { st }]) => st === 'P' || st === '');
+/** The working hours of an employee's month, without leave and holidays. */
+function workingHours(person: Readonly<Employee>, month: string): number {
+  const days = [...attDays(S, person, month)].filter(([, { st }]) => ['P', 'A', ''].includes(st));
   return sum(days, ([date]) => settingsOn(S, date).hours);
 }
 
@@ -57,7 +57,7 @@ export function fewHours({ lines, period }: Readonly<PayrollRun>): FewHours[] {
   return lines.flatMap((line) => {
     const hours = totalHours(ofEmployee(approved, line.emp));
     const person = employee(line.emp);
-    if (!hours || !person || hours >= hoursWorked(person, period) / 2) return [];
+    if (!hours || !person || hours >= workingHours(person, period) / 2) return [];
     const moved = linesOf(line, period).at(-1)?.cr;
     return moved ? { emp: line.emp, hours, share: moved / line.gross } : [];
   });
