@@ -2,6 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { CC } from '../../ledger/countries.ts';
+import { accLabel, role } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import { REP, REPORTS, type ReportResult, reportData } from '../../reports/catalogue.ts';
 import { amountLine, type StatementLine, statement } from '../../reports/reports/statement.ts';
@@ -18,6 +19,7 @@ import {
   addZakatItem,
   isToPost,
   lastYearEnd,
+  paidAsCharge,
   postZakat,
   removeZakatItem,
   setOwnership,
@@ -121,6 +123,18 @@ function results({ base, floor, rate, days, own, due, booked, diff }: ZakatCompu
   ];
 }
 
+const paidNote = (paid: number): Html => {
+  const [charge, payable] = [accLabel(role('zakat')), accLabel(role('zakat_pay'))];
+  return html`
+    <p class="note">
+      ${L(
+        `دُفع في هذه السنة ${ltr(fmt(paid))} على حساب ${charge}، فنقص قيدها. إن كان عن سنة سابقة فانقله بقيد إلى حساب ${payable}.`,
+        `In this year, ${fmt(paid)} was paid on ${charge}, which lowers its entry. If it is for an earlier year, move it with an entry to ${payable}.`,
+      )}
+    </p>
+  `;
+};
+
 const yearBar = ({ to, own }: ZakatComputation): Html => html`
   <div class="toolbar">
     ${fld(L('نهاية السنة المالية', 'Fiscal year end'), inp('zk_to', to, { type: 'date', on: 'zkto' }))}
@@ -161,6 +175,7 @@ function zakatReport(): ReportResult {
     };
   const computed = zakatCalc(chosenYear());
   const { from, to, diff } = computed;
+  const paid = paidAsCharge(computed);
   return {
     title: L('احتساب الزكاة', 'Zakat computation'),
     period: L(`للسنة المالية من ${ltr(from)} إلى ${ltr(to)}`, `Fiscal year ${from} to ${to}`),
@@ -170,6 +185,7 @@ function zakatReport(): ReportResult {
         [L('البند', 'Line'), L('المبلغ', 'Amount')],
         [...additions(computed), ...deductions(computed), ...results(computed)],
       )}
+      ${paid > 0 && paidNote(paid)}
       <div class="row">
         ${
           isToPost(computed)

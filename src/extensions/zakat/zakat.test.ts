@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { zakatItemKey } from './zakat.rules.ts';
-import { addZakatItem, lastYearEnd, postZakat, removeZakatItem, setOwnership, zakatCalc } from './zakat.ts';
+import { addZakatItem, lastYearEnd, paidAsCharge, postZakat, removeZakatItem, setOwnership, zakatCalc } from './zakat.ts';
 
 const YEAR = '2025-12-31';
 
@@ -51,6 +51,15 @@ test.each([0, 260_000])(
     expect(zakatCalc(YEAR)).toMatchObject({ own: 0, due: 0 });
   },
 );
+
+test("last year's zakat that is paid on the account of the charge is named until it is moved", () => {
+  trade();
+  const { diff } = zakatCalc(YEAR);
+  post('2025-04-20', '5206', '1101', 9000);
+  expect([paidAsCharge(zakatCalc(YEAR)), diff - zakatCalc(YEAR).diff > 8000]).toEqual([9000, true]);
+  post('2025-04-20', '2105', '5206', 9000);
+  expect([paidAsCharge(zakatCalc(YEAR)), zakatCalc(YEAR).diff]).toEqual([0, diff]);
+});
 
 test.each([
   ['2025-06-30', 181, 1.2782],

@@ -4,11 +4,13 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, ltr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { balMaps, profitFor, signed } from '../../ledger/balances/balances.ts';
+import { entriesOn } from '../../ledger/balances/journal.ts';
 import { addDays, daysBetween, fyStartFor, todayISO } from '../../ledger/dates.ts';
 import { acc, descendants, openBooks, role } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
+import { hasMoney } from '../../ledger/vat/vat-entries.ts';
 import { type ZakatWorksheet, zakatItemKey } from './zakat.rules.ts';
 import { zakatBase, zakatDue, zakatRate, zakatShare } from './zakat-base.rules.ts';
 
@@ -83,6 +85,19 @@ export function zakatCalc(to: string): ZakatComputation {
   const due = r2(zakatDue(base, rate, own));
   const amounts = { eqOpen, prov, ncl, pf, zkExp, adj, nfa, mAdd, mDed };
   return { from, to, prev, z, ...amounts, base, floor, days, rate, own, due, booked: zkExp, diff: r2(due - zkExp) };
+}
+
+/**
+ * What was paid in a year on the account that charges zakat, and not moved since. It is usually that of the year before, and lowers
+ * the entry of this one.
+ */
+export function paidAsCharge({ from, to }: Pick<ZakatComputation, 'from' | 'to'>): number {
+  const expense = openBooks.role('zakat');
+  const inYear = entriesOn([expense]).filter(({ date }) => date >= from && date <= to);
+  const paid = inYear.map(({ lines }) =>
+    sum(lines, ({ acc, dr, cr }) => (acc === expense ? (hasMoney(lines) ? dr : 0) - cr : 0)),
+  );
+  return Math.max(0, sum(paid));
 }
 
 /** Changes the worksheet of a fiscal year, which is created on first use. */

@@ -539,22 +539,9 @@ test('VAT that was accrued with its costs is taken back in the return, but paid 
 });
 
 test('the VAT of an advance is taken back in the return, also beside a line that rounds', () => {
-  postEntry({
-    date: '2026-04-10',
-    lines: [
-      { acc: '2108', dr: 150 },
-      { acc: '2102', cr: 150 },
-    ],
-  });
-  postEntry({
-    date: '2026-05-10',
-    lines: [
-      { acc: '2102', dr: 75 },
-      { acc: '2108', cr: 75.01 },
-      { acc: '5210', dr: 0.01 },
-    ],
-  });
-  expect(vatReturn('2026-04-01', '2026-06-30').net).toBe(75);
+  enter('2026-04-10', { 2108: 150, 2102: -150 });
+  enter('2026-05-10', { 2102: 75, 2108: -75.01, 5210: 0.01 });
+  expect(vatReturn(...Q2).net).toBe(75);
 });
 
 test('a quarter stays open when an earlier refund covers it, and neither changes what can be paid for the other until it is settled', () => {
