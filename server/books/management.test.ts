@@ -1,11 +1,14 @@
 import { beforeAll, expect, test } from 'vitest';
 import { keep } from '../../src/kernel/atomic.ts';
 import { S, type User } from '../../src/kernel/state.ts';
+import { updateAsset } from '../../src/ledger/assets/assets.ts';
+import { runDepreciation } from '../../src/ledger/assets/depreciation.ts';
 import { ensureEmpAccounts } from '../../src/ledger/chart.ts';
+import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { employee } from '../../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
-import type { Employee } from '../../src/ledger/records.ts';
+import type { Employee, FixedAsset } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { saveBudget } from '../../src/management/budgets/budgets.ts';
@@ -167,6 +170,22 @@ test('what was produced stays on the order', async () => {
   mine.work(() => Object.assign(keep(S.prodOrders.find((made) => made.id === id) as ProductionOrder), { qty: 5 }));
   await mine.exchange();
   expect(mine.lost.splice(0).map(({ reason }) => reason?.en)).toEqual(['A posted document cannot be changed or deleted']);
+});
+
+test('a machine that came with a bill gets its salvage value until the first depreciation', async () => {
+  const machine = { desc: 'Drill', qty: 1, price: 5000, tax: 'S', acc: '', asset: true, assetCat: S.assetCats[0]?.id ?? '' };
+  const { id } = mine.work(() => approveBill(saveBill({ ct: 'sup', date, lines: [machine] }).id));
+  await mine.exchange();
+  const drill = (): FixedAsset => S.assets.find(({ src }) => src?.id === id) as FixedAsset;
+  mine.work(() => updateAsset(drill().id, { en: 'Drill', salvage: 500, depStart: '2026-07' }));
+  await mine.exchange();
+  expect(mine.lost).toEqual([]);
+  mine.work(() => runDepreciation('2026-07'));
+  await mine.exchange();
+  mine.work(() => Object.assign(keep(drill()), { salvage: 900 }));
+  await mine.exchange();
+  expect(mine.lost.splice(0).map(({ reason }) => reason?.en)).toEqual(['A posted document cannot be changed or deleted']);
+  expect(mine.work(drill).salvage).toBe(500);
 });
 
 const NOT_YOURS = notYours().en;

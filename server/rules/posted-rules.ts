@@ -52,7 +52,9 @@ export function checkLasting({ list, before, after }: RecordChange, booksBefore:
   if (!lasting || !before) return;
   const { deletable, isPosted: isLasting = (record: AnyRecord) => isPosted(list, record) } = lasting;
   if (!isLasting(before as never, booksBefore)) return;
-  if (after ? isKept(before, after, lasting) : deletable && !isOver(before)) return;
+  const { changes = [], early } = lasting;
+  const open = early?.allows(before as never, booksBefore) ? early.changes : [];
+  if (after ? isKept(before, after, { ...lasting, changes: [...changes, ...open] }) : deletable && !isOver(before)) return;
   if (list === 'vouchers' && after && mayCorrect && isCorrected(before as never, after as never)) return;
   if (list === 'entries') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
   fail('لا يمكن تعديل مستند مرحّل أو حذفه', 'A posted document cannot be changed or deleted');

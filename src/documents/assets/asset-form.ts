@@ -3,7 +3,7 @@ import { redraw } from '../../kernel/morph.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, S, setDOC } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { addAsset, assetLocked, updateAsset } from '../../ledger/assets/assets.ts';
+import { addAsset, assetLocked, planLocked, updateAsset } from '../../ledger/assets/assets.ts';
 import { CENTURY, todayISO } from '../../ledger/dates.ts';
 import { accLabel, assetCat, employee, openBooks, project, role } from '../../ledger/lookups.ts';
 import type { FixedAsset } from '../../ledger/records.ts';
@@ -144,12 +144,13 @@ const DEPRECIATION_METHODS = (): Option[] => [
 function depreciationFields(asset: Readonly<FixedAsset> | undefined, category: string | undefined): Html {
   const life = asset?.life ?? assetCat(category)?.life;
   const ro = !!asset && assetLocked(asset);
-  const salvage = inp('x_salvage', asset?.salvage ?? 0, { type: 'number', ro });
-  const start = inp('x_start', asset?.depStart, { type: 'month', ro, ph: 'YYYY-MM' });
+  const fixed = !!asset && planLocked(asset);
+  const salvage = inp('x_salvage', asset?.salvage ?? 0, { type: 'number', ro: fixed });
+  const start = inp('x_start', asset?.depStart, { type: 'month', ro: fixed, ph: 'YYYY-MM' });
   return html`
     ${fld(L('القيمة التخريدية', 'Salvage value'), salvage)}
     ${fld(L('العمر الإنتاجي (أشهر)', 'Useful life (months)'), inp('x_life', life, { type: 'number', max: CENTURY, ro, follows: life === assetCat(category)?.life }), '', true)}
-    ${fld(L('طريقة الإهلاك', 'Depreciation method'), sel('x_depm', DEPRECIATION_METHODS(), asset?.depMethod ?? 'sl', { ro }))}
+    ${fld(L('طريقة الإهلاك', 'Depreciation method'), sel('x_depm', DEPRECIATION_METHODS(), asset?.depMethod ?? 'sl', { ro: fixed }))}
     ${fld(L('بداية الإهلاك', 'Depreciation starts'), start)}
   `;
 }

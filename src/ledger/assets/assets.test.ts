@@ -255,6 +255,10 @@ test('what is posted cannot be changed or deleted', () => {
     'Enter the month in which depreciation starts like this: 2026-07',
     'This asset came from a supplier bill. Cancel the bill to remove it',
   ]);
+  const plan = { en: 'Billed', salvage: 1, depMethod: 'ddb', depStart: '2026-01', life: 99 } as const;
+  updateAsset(billed.id, plan);
+  expect(billed).toMatchObject({ ...plan, life: 1 });
+  S.assets.splice(S.assets.indexOf(billed), 1);
   runThrough('2026-01');
   expect(refusal(() => deleteAsset(a.id))).toBe('Cannot delete an asset with depreciation or a disposal');
   cancelLastDep();

@@ -194,6 +194,13 @@ const depreciated = (a: FixedAsset): boolean => r2(accumDep(a) - (a.openAccum ||
 /** Whether postings already depend on how the asset depreciates. */
 export const assetLocked = (a: FixedAsset): boolean => a.status === 'disposed' || isPosted(a) || depreciated(a);
 
+/**
+ * Whether salvage value, method and first month are fixed as well. Bills don't have these, so their assets get them until the first
+ * depreciation.
+ */
+export const planLocked = (a: FixedAsset): boolean =>
+  assetLocked(a) && (a.src?.t !== 'bill' || a.status === 'disposed' || depreciated(a));
+
 export type AssetEdit = Partial<
   Pick<FixedAsset, 'ar' | 'en' | 'location' | 'serial' | 'proj' | 'custodian' | 'life' | 'salvage' | 'depStart' | 'depMethod'>
 >;
@@ -205,9 +212,10 @@ export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): 
   checkName(o);
   const free = !assetLocked(a);
   const salvage = r2(o.salvage || 0);
-  if (free) {
+  const isOpen = !planLocked(a);
+  if (free) checkLife(o.life);
+  if (isOpen) {
     checkSalvage(salvage, a.cost);
-    checkLife(o.life);
     checkStart(o.depStart);
   }
   Object.assign(keep(a), {
@@ -217,8 +225,9 @@ export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): 
     serial: o.serial ?? '',
     proj: o.proj ?? '',
     custodian: o.custodian ?? '',
-    ...(free && { life: wholeMonths(o.life), salvage, depStart: o.depStart || a.depStart }),
-    ...(free && o.depMethod && { depMethod: o.depMethod }),
+    ...(free && { life: wholeMonths(o.life) }),
+    ...(isOpen && { salvage, depStart: o.depStart || a.depStart }),
+    ...(isOpen && o.depMethod && { depMethod: o.depMethod }),
   });
   if (a.assetAcc || a.accAcc) faEnsure(a);
   audit('edit', 'asset', a.code);

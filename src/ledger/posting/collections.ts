@@ -29,6 +29,8 @@ export interface Lasting {
   changes?: readonly string[];
   /** Fields that can be added once, such as the signature on a delivery. */
   additions?: readonly string[];
+  /** More fields that can change as long as a record allows it, such as the salvage value until the first depreciation. */
+  early?: { changes: readonly string[]; allows: (record: never, books: Books) => boolean };
   /** The record can be deleted until it is cancelled: its entry is reversed then. */
   deletable?: true;
   /** Whether the record is posted; by default, whether it has an entry or is no draft. */
@@ -142,6 +144,11 @@ export const COLLECTIONS: Collection[] = [
     lasting: {
       changes: ['ar', 'en', 'location', 'serial', 'proj', 'custodian', 'assetAcc', 'accAcc', 'status'],
       additions: ['dispDate', 'proceeds', 'dispGain', 'dispVat', 'dispMethod', 'dispJe'],
+      early: {
+        changes: ['salvage', 'depMethod', 'depStart'],
+        allows: ({ id, src, status }: FixedAsset, books) =>
+          src?.t === 'bill' && status === 'active' && !books.sum('depreciation', id),
+      },
       deletable: true,
       isPosted: ({ id, je, dispJe, src }: FixedAsset, books) =>
         !!je || !!dispJe || src?.t === 'bill' || books.sum('depreciation', id) > 0,
