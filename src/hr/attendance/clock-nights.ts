@@ -37,8 +37,8 @@ export const withShift = (d: CompanyData, emp: string, punches: readonly Punch[]
 /** Whether somebody came before midnight and, as far as is known, left on the next day. */
 const isBeforeMidnight = ({ in: came, out }: ClockDay): boolean => came >= BEFORE_MIDNIGHT && (!out || out < came);
 
-/** For how many days before a file the books tell how its device writes the days. */
-const KNOWN_DAYS = 14;
+/** For how many days before a file the books tell how its device writes them. */
+const KNOWN_DAYS = 28;
 
 /**
  * Whether clock-ins before midnight stand beside the day of their shift, and not beside the day before. Few people work on rest days:
