@@ -121,6 +121,26 @@ test('another customer brings its own prices, terms and representative, unless t
   expect(draft).toMatchObject({ ct: 'c1', due: '2026-07-31', rep: 'rep', lines: [{ price: 40 }, { price: 40 }] });
 });
 
+test('two figures in one field stay there until one is typed', async ({ page }) => {
+  await openBooks(page, 'sales', { change: parties });
+  await button(page, 'New invoice').click();
+  await choose(page, 'Customer *', 'c1');
+  await choose(page, 'Item, line 1', 'CUP');
+  const price = page.getByLabel('Price, line 1');
+  await price.focus();
+  await typeText(page, '4500+4500');
+  await page.getByLabel('Qty, line 1').focus();
+  await typeText(page, '2');
+  await button(page, 'Save & issue').click();
+  await expect(page.getByRole('alert').filter({ hasText: 'Enter one figure' })).toBeVisible();
+  await expect(price).toHaveValue('4500+4500');
+  expect((await stored(page)).sales).toEqual([]);
+  await price.focus();
+  await typeText(page, '9000');
+  await button(page, 'Save & issue').click();
+  await expect(page.getByRole('dialog')).toContainText('INV-00001');
+});
+
 test('documents of the former customer or supplier are given up with a notice', async ({ page }) => {
   await openBooks(page, 'sales', { change: parties });
   await button(page, 'New invoice').click();

@@ -81,16 +81,24 @@ function withDecimalPoint(figure: string, decimalCommas: boolean): string {
   return isDecimal || isGrouped ? figure.replace(/\./g, '').replace(',', '.') : figure.replace(/,/g, '');
 }
 
-/** The signed amount in a field or a cell; null when there is none. */
+/** Two figures with more than a separator of thousands between them: "100+10", "3:1". */
+const TWO_FIGURES = /\d[\s.,'’]*[^\d\s.,'’]\D*\d/;
+
+/** The signed amount in a field or a cell; null when there is none, or more than one. */
 export function writtenAmount(value: unknown, decimalCommas = false): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null;
   if (value instanceof Date) return null;
   const text = figureText(value);
   // As spreadsheets write long figures into text files: 1.5E+05.
   const isScientific = /^[+-]?\d([.,]\d+)?E[+-]?\d+$/i.test(text);
+  if (!isScientific && TWO_FIGURES.test(text)) return null;
   const amount = isScientific
     ? Math.abs(Number(text.replace(',', '.')))
     : Number.parseFloat(withDecimalPoint(figureOf(text), decimalCommas));
   const negative = /^\(.*\)$|^-|^\D*-\d|-$|(?:^|\P{L})DR\b|مدين/isu.test(text);
   return !Number.isFinite(amount) ? null : negative && amount ? -amount : amount;
 }
+
+/** Whether a text holds digits, but not one amount. */
+export const isUnclearAmount = (value: unknown): boolean =>
+  typeof value === 'string' && /\p{Nd}/u.test(value) && writtenAmount(value) === null;

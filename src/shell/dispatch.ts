@@ -8,7 +8,7 @@ import { watchTips } from './charts.ts';
 import { watchChoices } from './choices.ts';
 import { closeModal, closeNotice, leaveModal } from './dialog.ts';
 import { copyText } from './downloads/deliver.ts';
-import { watchFields } from './fields.ts';
+import { hasUnclearFigure, watchFields } from './fields.ts';
 import { followAddress, go, markSeen, refresh, render } from './frame.ts';
 import { completedOperations, isFaulty, nameFault } from './guard.ts';
 import { say, showWaiting, toast } from './messages.ts';
@@ -121,10 +121,10 @@ function input(event: Event): void {
   if (event.type === 'input') answeredAt = Number.NEGATIVE_INFINITY;
   // While a year is being typed, the value is a date of the year 0002, then 0020: the field tells what is wrong with it
   // when it is left. The press that leaves it may save or close the dialog: then there is nothing more to say.
-  const isFaultyDate = ['date', 'month'].includes(field.type) && isFaulty(field);
+  const isUnread = hasUnclearFigure(field) || (['date', 'month'].includes(field.type) && isFaulty(field));
   const name = (): unknown => field.isConnected && field !== document.activeElement && nameFault(field);
-  field.onblur = isFaultyDate ? () => setTimeout(name, PRESS_MS) : null;
-  if (isFaultyDate) return;
+  field.onblur = isUnread ? () => setTimeout(name, PRESS_MS) : null;
+  if (isUnread) return;
   const [key, ...rest] = text(field.dataset?.['on']).split(':');
   const argument = rest.join(':');
   if (!key) return;

@@ -3,7 +3,7 @@ import { DRAWN } from '../kernel/morph.ts';
 import { slot } from '../kernel/slot.ts';
 import { L, westernDigits } from '../kernel/texts.ts';
 import { type Field, noteRead } from '../kernel/typed.ts';
-import { NO_FRACTION, writtenAmount } from '../kernel/written-amounts.ts';
+import { isUnclearAmount, NO_FRACTION, writtenAmount } from '../kernel/written-amounts.ts';
 import { toast } from './messages.ts';
 
 export type Option = readonly [value: string | number, label: string];
@@ -164,6 +164,12 @@ export const ticked = (id: string): boolean => (control(id) as HTMLInputElement 
 /** The number in a text; 0 when there is none. */
 export const figure = (text: string): number => writtenAmount(text) ?? 0;
 
+/** Whether several figures were typed into a number field: "100+10". */
+export const hasUnclearFigure = ({ inputMode, value }: Field): boolean => inputMode === 'decimal' && isUnclearAmount(value);
+
+/** What people type between two figures. It stays in the field, so that they don't become one. */
+const BETWEEN_FIGURES = /^[+:*×]$/;
+
 /** A number field, or any text field in a column of figures. */
 const isFigureField = (target: EventTarget | null): target is HTMLInputElement =>
   target instanceof HTMLInputElement && (target.inputMode === 'decimal' || !!target.closest('td.n'));
@@ -191,7 +197,7 @@ let slashed: EventTarget | null = null;
  */
 function keepFigures(event: InputEvent): void {
   const { target, data, cancelable } = event;
-  if (!isFigureField(target) || !data || !cancelable) return;
+  if (!isFigureField(target) || !data || !cancelable || BETWEEN_FIGURES.test(data)) return;
   const isRefused = hasSeveralFigures(data);
   const figures = data === '/' ? '.' : data === '-' && target === slashed ? '' : figureIn(data);
   slashed = data === '/' ? target : null;

@@ -8,7 +8,7 @@ import { AMOUNT, DAY, DAYS, LAST_DAY, type Meaning, MONTH, MONTHS, NOT_NEGATIVE,
 import { EMAIL } from '../tenancy/passwords.rules.ts';
 import { save } from '../tenancy/stores.ts';
 import { closeModal } from './dialog.ts';
-import { figure } from './fields.ts';
+import { figure, hasUnclearFigure } from './fields.ts';
 import { refresh } from './frame.ts';
 import { clearError, merr, toast } from './messages.ts';
 
@@ -81,6 +81,7 @@ function faultIn(field: Field): Refusal | undefined {
   // Like the server, the page accepts what earlier releases stored. A field with a handler may be drawn with what was typed.
   if (field.value === defaultValue && !field.dataset['on']) return undefined;
   if (field.type === 'email') return refused(EMAIL);
+  if (hasUnclearFigure(field)) return { ar: 'أدخل رقماً واحداً في هذه الخانة', en: 'Enter one figure in this field' };
   const kind = FIGURES.get(Number(max)) ?? (min === '0' ? NOT_NEGATIVE : AMOUNT);
   return field.inputMode === 'decimal' && !kind.fits(figure(field.value)) ? kind : undefined;
 }

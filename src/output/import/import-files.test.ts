@@ -586,6 +586,13 @@ Total,,,240,20,220`,
     'Supplier,Balance\nNile Paper,900\nOmar Foods,-30\nDelta Ink,-20',
     ['true  900', 'true  -30', 'true  -20'],
   ],
+  ['payments in advance', 'Supplier,Date,Advance Paid\nNile Paper,20/05/2026,100', ['true ADV -100']],
+  [
+    'what is left after them',
+    'المورد,رقم الفاتورة,التاريخ,المتبقي بعد الدفعة المقدمة\nNile Paper,1,20/05/2026,100',
+    ['true 1 100'],
+  ],
+  ['what is left, or paid in advance', 'Supplier,Balance / Advance\nNile Paper,100\nOmar Foods,-30', ['true  100', 'true  -30']],
   [
     'an amount beside a larger one of the other sign',
     'Supplier,Bill No,Date,Open Amount\nNile Paper,N-1,20/05/2026,100\nOmar Foods,O-7,21/05/2026,-900',
@@ -632,6 +639,14 @@ Omar Foods
 ])('%s', (_, text, rows) => {
   openParties();
   expect(outcomes(pendingImport('openinv', '', [sheet('', text)]), 'supplier', 'no', 'amt')).toEqual(rows);
+});
+
+test('a cell with two figures is refused', () => {
+  openParties();
+  const [first] = completed(
+    impCheck(pendingImport('openinv', '', [sheet('', 'Supplier,Open amount\nNile Paper,100+10\nOmar Foods,30\nDelta Ink,20')])),
+  );
+  expect(first?.err).toBe('More than one figure in a cell: 100+10');
 });
 
 test.each([

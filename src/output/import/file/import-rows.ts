@@ -1,7 +1,7 @@
 import { hashOfTexts } from '../../../kernel/hash.ts';
 import { uid } from '../../../kernel/random.ts';
-import { fail, withoutMarks } from '../../../kernel/texts.ts';
-import { writtenAmount } from '../../../kernel/written-amounts.ts';
+import { fail, ltr, withoutMarks } from '../../../kernel/texts.ts';
+import { isUnclearAmount, writtenAmount } from '../../../kernel/written-amounts.ts';
 import { joined } from '../../../ledger/books.ts';
 import { isDay } from '../../../ledger/dates.ts';
 import { openBooks } from '../../../ledger/lookups.ts';
@@ -68,9 +68,16 @@ export class FileRow {
     const figure = this.#figure(key);
     return AMOUNT.fits(figure ?? 0) ? figure : null;
   }
-  /** Refuses codes in the place of figures: no record could hold them. */
+  /** Refuses codes and several figures in the place of one: no record could hold them. */
   checkFigures(cols: readonly ImportColumn[]): void {
-    for (const { key, n } of cols) if (n) checkAmount(this.#figure(key) ?? 0);
+    for (const { key, n } of cols) {
+      if (!n) continue;
+      const figure = this.#figure(key);
+      const text = this.text(key);
+      if (figure === null && isUnclearAmount(text))
+        fail(`أكثر من رقم في خانة واحدة: ${ltr(text)}`, `More than one figure in a cell: ${text}`);
+      checkAmount(figure ?? 0);
+    }
   }
   /** The date of a cell; empty when it is missing or doesn't exist. */
   date(key: string): string {

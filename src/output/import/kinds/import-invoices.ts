@@ -172,6 +172,11 @@ const DOCUMENT = /invoice|\bbill|credit|payment|advance|deposit|receipt|فاتو
 /** What documents are called that are no payment. A credit under any other name was paid in advance. */
 const NO_PAYMENT = /credit|debit|memo|return|refund|invoice|\bbill|adjust|opening|فاتور|اشعار|مرتجع|مردود|خصم|تسويه|افتتاحي/;
 
+/** Amounts of invoices, also "Balance after advance" and "Balance / advance". */
+const OF_INVOICES = new RegExp(
+  `فواتير|فاتوره|invoice|bill|(?:\\b(?:after|net of|less|excl\\w*|without) |(?:balance|due|رصيد) ?[/(]|بعد |بدون |دون ).*(?:${IN_ADVANCE.source})`,
+);
+
 /** Whether the type of a row is a payment; unknown without one, or where it only tells customers from suppliers. */
 function isPayment(row: FileRow): boolean | undefined {
   const type = row.text('kind');
@@ -333,11 +338,11 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     const { amountOf, isAsked } = openAmounts(parties, pending);
     const currencyOf = currencyReader(rows, pending);
     const imported = importedBefore();
-    // "Deposits" on the sheet, the file or above the titles.
+    // "Deposits" on the sheet, the file, above the titles or above the amounts.
     const isAdvances = about
-      .toSpliced(2, 1)
+      .toSpliced(2, 1, titles[map['amt'] ?? -1] ?? '')
       .map(wordsOf)
-      .some((text) => IN_ADVANCE.test(text) && !/فواتير|فاتوره|invoice|bill/.test(text));
+      .some((text) => IN_ADVANCE.test(text) && !OF_INVOICES.test(text));
     // A list of balances has one row for each party, which some programs number.
     const hasNumbers =
       map['no'] !== undefined &&
