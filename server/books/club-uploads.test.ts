@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
 import { saveMember } from '../../src/industries/club/club-members.ts';
 import { recogniseRevenue } from '../../src/industries/club/club-recognition.ts';
-import { cancelSubscription, sellSubscription } from '../../src/industries/club/club-subscriptions.ts';
+import type { ClubSubscription } from '../../src/industries/club/club-records.rules.ts';
+import { cancelSubscription, proposedStart, sellSubscription } from '../../src/industries/club/club-subscriptions.ts';
+import { checkIn } from '../../src/industries/club/club-visits.ts';
 import { applyAddon } from '../../src/industries/ind.rules.ts';
+import { keep } from '../../src/kernel/atomic.ts';
 import { setClock } from '../../src/kernel/clock.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
-import { todayISO } from '../../src/ledger/dates.ts';
+import { addDays, daysBetween, todayISO } from '../../src/ledger/dates.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { defaultRoles } from '../../src/tenancy/roles.rules.ts';
 import { Page } from '../testing/page.ts';
@@ -23,10 +26,10 @@ const register =
   (phone: string, code = 'M-00001') =>
   () =>
     saveMember({ code, ar: 'نورة', en: '', phone, gender: 'f', birth: '', idNo: '', email: '', notes: '' }).id;
-const sell = (member: string) => () => {
+const sell = (member: string, start?: string) => () => {
   // A page has them from the subscriber's own store.
   Object.assign(S, { roles: defaultRoles(), approvalRules: [] });
-  return sellSubscription(member, { plan: 'P1M', start: todayISO(), price: 300, disc: 0, method: '1101' }).id;
+  return sellSubscription(member, { plan: 'P1M', start: start ?? todayISO(), price: 300, disc: 0, method: '1101' }).id;
 };
 
 test('several people run a club, each with their rights', async () => {
@@ -71,4 +74,25 @@ test('several people run a club, each with their rights', async () => {
   expect([await admin.send(), (await other.send())[0]]).toEqual([[200], 409]);
   expect(other.books.clubSubs.map(({ cancelled }) => cancelled)).toEqual([today]);
   expect(checkBooks(other.books)).toEqual([]);
+});
+
+test('after the last visit of a pack the next one begins, and no other membership begins earlier', async () => {
+  const admin = await open('admin');
+  admin.work(() => Object.assign(keep(S.clubPlans[0] as object), { visits: 1 }));
+  expect(await admin.send()).toEqual([200]);
+
+  const desk = await open('accountant');
+  const member = desk.work(register('0500000009', 'M-00009'));
+  desk.work(sell(member));
+  const next = desk.work(sell(member, proposedStart(desk.books.clubSubs.at(-1))));
+  expect(await desk.send()).toEqual([200]);
+  const renewal = () => desk.books.clubSubs.find(({ id }) => id === next) as ClubSubscription;
+  const start = desk.work(() => addDays(todayISO(), 1));
+  const baseEnd = addDays(renewal().baseEnd, daysBetween(renewal().start, start));
+  desk.work(() => Object.assign(renewal(), { start, baseEnd }));
+  expect((await desk.send())[0]).toBe(403);
+
+  await desk.load();
+  desk.work(() => checkIn(member));
+  expect([renewal(), await desk.send()]).toMatchObject([{ start, baseEnd }, [200]]);
 });

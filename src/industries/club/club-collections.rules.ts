@@ -1,4 +1,4 @@
-import { addSum, joined } from '../../ledger/books.ts';
+import { addSum, type Books, joined } from '../../ledger/books.ts';
 import { sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
@@ -6,7 +6,7 @@ import { offer } from '../../ledger/rules/offers.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 import './club-plans.rules.ts';
-import type { ClubRecognition } from './club-records.rules.ts';
+import type { ClubRecognition, ClubSubscription } from './club-records.rules.ts';
 import { recognitionEntry } from './club-revenue.rules.ts';
 
 /** The lists of the club in the company document, and the rules between their records. */
@@ -19,7 +19,7 @@ COLLECTIONS.push(
     numbered: 'no',
     counters: ['ms'],
     modules: ['sales'],
-    lasting: { changes: ['start', 'baseEnd', 'freezes', 'nth'], additions: ['cancelled'] },
+    lasting: { changes: ['start', 'baseEnd', 'freezes', 'renewOf', 'nth'], additions: ['cancelled'] },
   },
   { name: 'clubVisits', key: 'id', modules: ['sales'], unposted: true },
   {
@@ -78,11 +78,16 @@ addUnique('visit', { clubVisits: ({ member, at }) => [joined(member, at.slice(0,
 
 addSum('visits', { clubVisits: ({ sub }) => [[sub, 1]] });
 
+/** The visits that are left in a subscription; none is given when its plan doesn't limit them. */
+export function visitsLeft(subscription: Readonly<ClubSubscription> | undefined, books: Books): number | undefined {
+  const limit = books.find('clubPlans', subscription?.plan ?? '')?.visits ?? 0;
+  return subscription && limit > 0 ? limit - books.sum('visits', subscription.id) : undefined;
+}
+
 addBookRule('visits', {
   touches: { clubVisits: ({ sub }) => [sub] },
   check(id, books) {
-    const limit = books.find('clubPlans', books.find('clubSubs', id)?.plan ?? '')?.visits ?? 0;
-    const by = limit > 0 ? books.sum('visits', id) - limit : 0;
+    const by = -(visitsLeft(books.find('clubSubs', id), books) ?? 0);
     return by > 0 ? { ar: 'استُنفدت زيارات الباقة', en: 'The plan visits are used up', by } : undefined;
   },
 });

@@ -3,6 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { localTime, todayISO } from '../../ledger/dates.ts';
+import { openBooks } from '../../ledger/lookups.ts';
 import { D, Q } from '../../shell/cells.ts';
 import { put } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
@@ -12,8 +13,10 @@ import { searchBox } from '../../shell/tables/filters.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { cCurrent, cMem, cMemState, cSub, type Member, registeredMembers } from './club.ts';
 import { checkInButton, cPill, memberName, planName, renewCaption, sellButton } from './club-cells.ts';
+import { visitsLeft } from './club-collections.rules.ts';
 import { cEnd } from './club-periods.rules.ts';
-import { checkIn, visitsLeft, visitsSince } from './club-visits.ts';
+import { waitingRenewal } from './club-subscriptions.ts';
+import { checkIn, visitsSince } from './club-visits.ts';
 
 /** The front desk: find a member, let them in or renew their subscription. */
 
@@ -26,8 +29,8 @@ const found = (wanted: string): Member[] =>
 function arrival(member: Member): Html {
   const current = cCurrent(member.id);
   const state = cMemState(member.id);
-  const left = current && visitsLeft(current);
-  const isAdmitted = state === 'active' && (left ?? 1) > 0;
+  const left = visitsLeft(current, openBooks);
+  const isAdmitted = state === 'active' && ((left ?? 1) > 0 || (!!current && !!waitingRenewal(current)));
   const visits = left !== undefined && html` · ${L('زيارات متبقية ', 'visits left ')}${Q(left)}`;
   return html`
     <li${isAdmitted && html` class="admit"`}>

@@ -17,7 +17,7 @@ import { fld, inp, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
-import { cCurrent, cMem, cMemState, cPlan, cState, cSub, cSubsOf, type Member, type Subscription } from './club.ts';
+import { cCurrent, cMem, cMemState, cPlan, cState, cSub, cSubsOf, type Member, type Subscription, usedUpOn } from './club.ts';
 import { checkInButton, cPill, period, planName, renewCaption, sellButton } from './club-cells.ts';
 import { cFrozenDays } from './club-periods.rules.ts';
 import { cancelSubscription, freezeSubscription } from './club-subscriptions.ts';
@@ -87,7 +87,7 @@ function buttons(member: Member): Html {
   const current = cCurrent(member.id);
   const state = cMemState(member.id);
   const isActive = state === 'active';
-  const mayFreeze = isActive && (cPlan(current?.plan)?.freeze ?? 0) > 0;
+  const mayFreeze = isActive && !!current && !usedUpOn(current) && (cPlan(current.plan)?.freeze ?? 0) > 0;
   return html`
     ${isActive && checkInButton(member.id)}
     ${sellButton(member.id, current, current ? renewCaption() : L('اشتراك جديد', 'New subscription'), isActive ? '' : ' primary')}

@@ -31,7 +31,11 @@ export const latestStart = (a: Subscription, b: Subscription): number => (a.star
 
 /** The subscription that counts on a day, of those of one member with the latest start first. */
 export function currentOf(subscriptions: readonly Subscription[], day: string): Subscription | undefined {
-  const valid = subscriptions.filter(({ status }) => status !== 'cancelled');
+  // Of those that begin on one day, all but the latest are used up.
+  const valid = subscriptions
+    .filter(({ status }) => status !== 'cancelled')
+    .reverse()
+    .sort(latestStart);
   const inState = (...states: SubscriptionState[]): Subscription | undefined =>
     valid.find((subscription) => states.includes(stateOn(subscription, day)));
   return inState('active', 'frozen') ?? inState('upcoming') ?? valid[0];

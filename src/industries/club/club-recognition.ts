@@ -4,7 +4,7 @@ import { uid } from '../../kernel/random.ts';
 import { CURU, S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { addDays, monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { openBooks, sale } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
@@ -66,10 +66,13 @@ export function cRecPreview(ym: string): RecognisedShare[] {
     .filter(({ amt }) => amt !== 0);
 }
 
-/** The month before, when it has revenue but no run, and can still have one. A run for this month would include it. */
+/** A run so many days before the end of a month is enough for it: clubs may post on the 28th. */
+const DAYS_LEFT = 3;
+
+/** The month before, when it has revenue but no run at its end, and can still have one. A run for this month would include it. */
 export function monthLeftOut(ym: string): string | undefined {
   const before = ymAdd(ymOf(lastDay(ym)), -1);
-  const canRun = ymOf(recognisedThrough()) < before && monthEnd(before) > S.settings.lockDate;
+  const canRun = recognisedThrough() < addDays(monthEnd(before), -DAYS_LEFT) && monthEnd(before) > S.settings.lockDate;
   return canRun && cRecPreview(before).length ? before : undefined;
 }
 

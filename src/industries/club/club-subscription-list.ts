@@ -109,15 +109,21 @@ export function subscriptionList(): ViewResult {
   };
 }
 
-/** Asks before a run includes the revenue of a month that has no run of its own. */
+/** Asks before a run includes the revenue of a month that has no run at its end. */
 function askForMonth(before: string, ym: string): void {
   const [name, amount] = [monLabel(before, true), fmt(sum(cRecPreview(before), ({ amt }) => amt))];
+  const through = recognisedThrough();
+  const missing =
+    ymOf(through) === before
+      ? L(`أُثبت إيراد ${name} حتى ${ltr(through)} فقط.`, `The revenue of ${name} is recognised only through ${through}.`)
+      : L(`لم يُثبت إيراد ${name} بعد.`, `No revenue has been recognised for ${name} yet.`);
   askWith(
     html`
       <span>
+        ${missing}
         ${L(
-          `لم يُثبت إيراد ${name} بعد. سيشمل هذا القيد أيضاً الإيراد المستحق حتى نهايته (${ltr(amount)}).`,
-          `No revenue has been recognised for ${name} yet. This entry would include what was earned by its end (${amount}).`,
+          `سيشمل هذا القيد أيضاً الإيراد المستحق حتى نهايته (${ltr(amount)}).`,
+          `This entry would include what was earned by its end (${amount}).`,
         )}
       </span>
       <button class="btn sm" data-a="filt" data-k="crym" data-v="${before}">${L(`${name} أولاً`, `${name} first`)}</button>

@@ -4,7 +4,7 @@ import { uid } from '../../kernel/random.ts';
 import { CURU, GATE, S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm, periodText } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { addDays, daysBetween, todayISO } from '../../ledger/dates.ts';
+import { addDays, daysBetween, NO_END, todayISO } from '../../ledger/dates.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { sale } from '../../ledger/lookups.ts';
@@ -14,7 +14,7 @@ import { docTotals } from '../../ledger/posting/lines.ts';
 import { checkDate } from '../../ledger/posting/posting.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
-import { cDefAcc, cMem, cPlan, cRevAcc, cSub, cSubsOf, type Member, type Subscription } from './club.ts';
+import { cDefAcc, cMem, cPlan, cRevAcc, cSub, cSubsOf, type Member, type Subscription, usedUpOn } from './club.ts';
 import { cBaseEnd, cEnd, cFrozenDays, overlapping } from './club-periods.rules.ts';
 import type { ClubPlan } from './club-plans.rules.ts';
 import type { ClubSubscription } from './club-records.rules.ts';
@@ -131,7 +131,8 @@ export const sellSubscription = (memberId: string, input: SubscriptionInput): Su
     checkDate(start);
     if (!(price > 0)) fail('السعر يجب أن يكون أكبر من صفر', 'Price must be greater than zero');
     if (!(disc >= 0 && disc <= 100)) fail('الخصم بين 0 و100', 'Discount must be between 0 and 100');
-    const other = overlapping(cSubsOf(memberId), start, cBaseEnd(plan, start));
+    const others = cSubsOf(memberId).filter((subscription) => (usedUpOn(subscription) ?? NO_END) > start);
+    const other = overlapping(others, start, cBaseEnd(plan, start));
     if (other)
       fail(
         `تتداخل الفترة مع الاشتراك ${ltr(other.no)} (حتى ${ltr(cEnd(other))})`,
@@ -149,10 +150,10 @@ export const sellSubscription = (memberId: string, input: SubscriptionInput): Su
     return subscription;
   });
 
-/** The first day to propose for a new subscription: the day after the one that it renews, unless that is over. */
+/** The first day to propose for a new subscription: the day after the one that it renews, unless that is over or used up. */
 export function proposedStart(renewed: Subscription | undefined): string {
   const today = todayISO();
-  return renewed && cEnd(renewed) >= today ? addDays(cEnd(renewed), 1) : today;
+  return renewed && cEnd(renewed) >= today && !usedUpOn(renewed) ? addDays(cEnd(renewed), 1) : today;
 }
 
 const standing = (id: string): Subscription => {
@@ -160,6 +161,26 @@ const standing = (id: string): Subscription => {
   if (subscription.status === 'cancelled') fail('الاشتراك ملغى بالفعل', 'The subscription is already cancelled');
   return subscription;
 };
+
+/** The subscription that begins on the day after another one's end. */
+const followerOf = (renewed: Subscription): Subscription | undefined =>
+  cSubsOf(renewed.member).find(({ status, start }) => status !== 'cancelled' && start === addDays(cEnd(renewed), 1));
+
+/**
+ * The subscription that waits for the end of one whose visits are used up since yesterday or longer. There is none unless
+ * it was sold on another device during the last visit, or in an earlier release.
+ */
+export const waitingRenewal = (current: Subscription): Subscription | undefined =>
+  (usedUpOn(current) ?? NO_END) < todayISO() ? followerOf(current) : undefined;
+
+/** Lets the subscription that follows a used-up one begin earlier, and those that follow it as well. */
+export function advanceRenewal(renewed: Subscription, start: string): void {
+  const renewal = followerOf(renewed);
+  if (!renewal || renewal.start <= start) return;
+  const days = daysBetween(renewal.start, start);
+  advanceRenewal(renewal, addDays(cEnd(renewal), days + 1));
+  Object.assign(keep(renewal), { start, baseEnd: addDays(renewal.baseEnd, days), renewOf: renewed.id });
+}
 
 /** Moves the member's later subscriptions as far as needed to begin after this one. */
 function moveRenewals(subscription: Subscription): void {
@@ -178,6 +199,7 @@ function moveRenewals(subscription: Subscription): void {
 export function freezeSubscription(id: string, from: string, entered: number): void {
   const subscription = standing(id);
   checkDate(from);
+  if (usedUpOn(subscription)) fail('استُنفدت زيارات الباقة', 'The plan visits are used up');
   const days = Math.round(entered);
   if (!(days > 0)) fail('عدد الأيام أكبر من صفر', 'Days must be greater than zero');
   const allowed = cPlan(subscription.plan)?.freeze ?? 0;

@@ -228,7 +228,8 @@ describe('recognised revenue', () => {
   test.each<[string, run: string, lockDate: string, leftOut: string | undefined]>([
     ['no run', '', '', '2025-07'],
     ['an earlier run', '2025-06-30', '', '2025-07'],
-    ['a run that left a day', '2025-07-30', '', undefined],
+    ['a run in mid-month', '2025-07-15', '', '2025-07'],
+    ['a run on the 28th', '2025-07-28', '', undefined],
     ['no run, and is locked', '', '2025-07-31', undefined],
   ])('is asked for when the month before has %s', (_, run, lockDate, leftOut) => {
     sell('3M');
@@ -502,8 +503,62 @@ describe('the front desk', () => {
     at('2025-06-02T08:10:00');
     checkIn(member);
     expect(refusedAt('2025-06-03T08:00:00', member)).toBe('The plan visits are used up');
-    freezeSubscription(id, '2025-06-03', 1);
-    expect(refusedAt('2025-06-03T08:00:00', member)).toBe(inactive);
+    expect(refusal(() => freezeSubscription(id, '2025-06-03', 1))).toBe('The plan visits are used up');
+  });
+
+  describe('a pack of visits that is used up', () => {
+    const periods = (member: string) => cSubsOf(member).map((subscription) => [subscription.start, cEnd(subscription)]);
+    const renew = (member: string) => sell('3M', { start: proposedStart(cCurrent(member)) }, member);
+    const visit = (day: string, member: string) => {
+      onDay(day);
+      checkIn(member);
+    };
+
+    beforeEach(() => {
+      Object.assign(S.clubPlans[1] as object, { visits: 2 });
+    });
+
+    test('lets the next one begin today', () => {
+      const { member } = sell('3M');
+      visit('2025-06-02', member);
+      visit('2025-06-10', member);
+      renew(member);
+      at('2025-06-10T18:00:00');
+      checkIn(member);
+      expect(periods(member)).toEqual([
+        ['2025-06-10', '2025-09-09'],
+        ['2025-06-01', '2025-08-31'],
+      ]);
+      // Both are recognised once: 920 over 92 days.
+      expect([monthByMonth('2025-06', '2025-09').map(([, amount]) => amount), deferred()]).toEqual([[510, 620, 620, 90], 0]);
+    });
+
+    // They were sold for 91 days, and keep them.
+    test('lets those that were bought before the last visit begin on the day after it', () => {
+      const { member } = sell('3M');
+      renew(member);
+      sell('3M', { start: '2025-12-01' }, member);
+      visit('2025-06-02', member);
+      visit('2025-06-10', member);
+      expect(periods(member)).toEqual([
+        ['2025-09-10', '2025-12-08'],
+        ['2025-06-11', '2025-09-09'],
+        ['2025-06-01', '2025-08-31'],
+      ]);
+      visit('2025-06-11', member);
+      expect(S.clubVisits.at(-1)?.sub).toBe(S.clubSubs[1]?.id);
+    });
+
+    test('does not hold up one that an earlier release has put behind it', () => {
+      const { member } = sell('3M');
+      renew(member);
+      Object.assign(S.clubPlans[1] as object, { visits: 9 });
+      visit('2025-06-02', member);
+      visit('2025-06-10', member);
+      Object.assign(S.clubPlans[1] as object, { visits: 2 });
+      visit('2025-06-20', member);
+      expect(periods(member)[0]).toEqual(['2025-06-20', '2025-09-18']);
+    });
   });
 
   test('keeps the latest visits', () => {

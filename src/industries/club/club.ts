@@ -1,11 +1,11 @@
 import { S } from '../../kernel/state.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { localTime, todayISO } from '../../ledger/dates.ts';
 import { openBooks } from '../../ledger/lookups.ts';
+import { visitsLeft } from './club-collections.rules.ts';
 import { currentOf, latestStart, type SubscriptionState, stateOn } from './club-periods.rules.ts';
 import type { ClubPlan } from './club-plans.rules.ts';
 import type { ClubMember, ClubSubscription } from './club-records.rules.ts';
 import { revenueAccount } from './club-revenue.rules.ts';
-import './club-collections.rules.ts';
 
 /** Reads the records of the club. */
 
@@ -28,6 +28,12 @@ export const cSubsOf = (member: string): Subscription[] =>
 
 /** The subscription of a member that counts on a day. For many members use `membersToday`. */
 export const cCurrent = (member: string, day: string = todayISO()): Subscription | undefined => currentOf(cSubsOf(member), day);
+
+/** The day of the last visit, once the visits of a subscription are used up. */
+export function usedUpOn(subscription: Subscription): string | undefined {
+  if ((visitsLeft(subscription, openBooks) ?? 1) > 0) return undefined;
+  return localTime(S.clubVisits.findLast(({ sub }) => sub === subscription.id)?.at ?? '').slice(0, 10);
+}
 
 export const cMemState = (member: string): MemberState => {
   const current = cCurrent(member);

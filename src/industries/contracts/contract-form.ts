@@ -117,6 +117,12 @@ const formBody = (contract: ContractInput): Html => html`
       L('تُصدر وتُرحّل مباشرة (وإلا تُحفظ مسودة للمراجعة)', 'Issue and post directly (otherwise saved as drafts to review)'),
     )}
   </div>
+  <p class="hint">
+    ${L(
+      'كل فترة تُفوتر بكامل قيمتها، حتى الأخيرة إن انتهى العقد قبل اكتمالها.',
+      'Each period is billed in full, also the last one when the contract ends before it is over.',
+    )}
+  </p>
   ${linesBox()}
   ${fld(L('ملاحظات تظهر على الفاتورة', 'Notes shown on the invoice'), area('cn_notes', contract.notes))}
 `;
