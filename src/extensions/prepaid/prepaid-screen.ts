@@ -2,6 +2,7 @@ import { postEntryDraft } from '../../documents/journal/journal-editor.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { instalmentsText, isolated, L, ltr, monthsText, nm } from '../../kernel/texts.ts';
+import { bal } from '../../ledger/balances/balances.ts';
 import { monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
 import { acc, accLabel, postableAccounts } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
@@ -75,22 +76,33 @@ function shortNote({ schedule, missing, cost, isMoving }: Uncovered): Html {
   `;
 }
 
-/** Names what locked months keep on the prepaid account, and the two ways to charge it. */
+/** Names what locked months keep of a schedule, and how to charge what is left on its account. */
 function lockedNote({ schedule, amount, lockDate }: LockedOut): Html {
-  const { no, ar } = schedule;
+  const { no, ar, pacc } = schedule;
   const stop = ppPosted(schedule) ? L('أوقف الجدول', 'stop the schedule') : L('ألغِ الجدول', 'void the schedule');
+  const ways = lockDate
+    ? [
+        L(
+          `أعد تاريخ الإقفال في الإعدادات إلى ${ltr(lockDate)} ثم رحّلها،`,
+          `Move the lock date in Settings back to ${lockDate} and post them,`,
+        ),
+        L(
+          `أو ${stop} وأنشئ جدولاً جديداً على الأشهر المفتوحة بالمتبقي`,
+          `or ${stop} and create a new one over the open months for the remaining`,
+        ),
+        html`${M(ppLeft(schedule))}${L('، بعد خصم ما أُطفئ منه يدوياً.', ', less what was charged by hand.')}`,
+      ]
+    : [
+        L(
+          `حمّلها البرنامج السابق على المصروفات: ${stop} وأنشئ جدولاً جديداً على الأشهر المفتوحة بما بقي منه في الحساب ${accLabel(pacc)}، ورصيده`,
+          `The earlier program has charged them: ${stop} and create a new one over the open months with what is left of it on the account ${accLabel(pacc)}, which holds`,
+        ),
+        html`${M(bal(pacc))}.`,
+      ];
   const sentences = [
     html`<b>${ltr(no)} · ${isolated(ar)}:</b>`,
     html`${L('لا تُرحّل أقساطه الواقعة في أشهر مقفلة، ومجموعها', "its instalments in locked months aren't posted. They come to")} ${M(amount)}.`,
-    L(
-      `أعد تاريخ الإقفال في الإعدادات إلى ${ltr(lockDate)} ثم رحّلها،`,
-      `Move the lock date in Settings back to ${lockDate} and post them,`,
-    ),
-    L(
-      `أو ${stop} وأنشئ جدولاً جديداً على الأشهر المفتوحة بالمتبقي`,
-      `or ${stop} and create a new one over the open months for the remaining`,
-    ),
-    html`${M(ppLeft(schedule))}${L('، بعد خصم ما أُطفئ منه يدوياً.', ', less what was charged by hand.')}`,
+    ...ways,
   ];
   return html`<p class="warn">${html.join(sentences, ' ')}</p>`;
 }
@@ -125,6 +137,9 @@ const scheduleTable = (): Html =>
 
 function prepaidView(): ViewResult {
   const due = postable(thisMonth()).length;
+  const locked = lockedOut();
+  // What the earlier program has charged is missing on the account, and no bill is to be recorded for it.
+  const short = uncovered().filter(({ schedule }) => !locked.some((out) => out.schedule === schedule && !out.lockDate));
   return {
     body: html`
       <div class="note">
@@ -133,8 +148,8 @@ function prepaidView(): ViewResult {
           'Record a prepaid cost (annual rent, insurance, subscriptions) once and it is amortised monthly: Dr expense, Cr prepaid expenses.',
         )}
       </div>
-      ${uncovered().map(shortNote)}
-      ${lockedOut().map(lockedNote)}
+      ${short.map(shortNote)}
+      ${locked.map(lockedNote)}
       <section class="panel">
         <header class="ph">
           <h2>${L('جداول الإطفاء', 'Amortisation schedules')}</h2>

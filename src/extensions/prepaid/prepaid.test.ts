@@ -96,6 +96,21 @@ test.each([
   expect([postPrepaids('2026-07').posted, bal('1105'), lockedOut(), uncovered()]).toEqual([1, 0, [], []]);
 });
 
+test('months that the earlier program has charged are not charged again', () => {
+  Object.assign(post('2026-06-30', '1105', '3102', 6000), { opening: true });
+  S.settings.lockDate = '2026-06-30';
+  const { id } = schedule({ amount: 12_000, start: '2026-01', months: 12 });
+  const [locked] = lockedOut();
+  expect(locked).toEqual({ schedule: S.prepaids[0], amount: 6000 });
+  stopPrepaid(id);
+  schedule({ amount: bal('1105'), start: '2026-07', months: 6 });
+  expect([lockedOut(), postPrepaids('2026-12').posted, bal('5210'), bal('1105')]).toEqual([[], 6, 6000, 0]);
+  // The rest of the year was locked before it was posted: that is a matter of this program.
+  schedule({ amount: 600, start: '2026-07', months: 6 });
+  S.settings.lockDate = '2026-08-31';
+  expect(lockedOut()).toMatchObject([{ amount: 200, lockDate: '2026-06-30' }]);
+});
+
 test('a refusal ends the run and keeps what was posted; two people post an instalment once', () => {
   pay(4000);
   schedule({ months: 2 });

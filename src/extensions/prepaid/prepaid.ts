@@ -5,8 +5,9 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, type TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
+import { entriesOn } from '../../ledger/balances/journal.ts';
 import { daysBetween, isMonth, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { acc } from '../../ledger/lookups.ts';
+import { acc, openBooks } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { nextCode } from '../../ledger/numbers.ts';
 import { journalLine, openDate, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
@@ -184,16 +185,26 @@ export interface LockedOut {
   schedule: Schedule;
   /** The sum of its instalments in locked months. */
   amount: number;
-  /** A lock date before all of them. */
-  lockDate: string;
+  /** A lock date before all of them. None when the earlier program has charged them: its balance came later. */
+  lockDate?: string;
 }
+
+/** Whether balances of an earlier program came on an account on a day or after it. */
+const isBrought = (account: string, day: string): boolean =>
+  entriesOn([account]).some(
+    (entry) =>
+      entry.date >= day && counts(entry) && (entry.opening || entry.lines.some(({ acc }) => acc === openBooks.role('opening'))),
+  );
 
 /** The schedules with instalments in locked months that were never posted. They stay on the prepaid account. */
 export const lockedOut = (): LockedOut[] =>
   S.prepaids.flatMap((schedule) => {
     const locked = ppDue([schedule], ymOf(S.settings.lockDate || '')).filter(({ ym }) => isLockedMonth(ym));
     const [first] = locked;
-    return first ? [{ schedule, amount: sum(locked, ({ amount }) => amount), lockDate: monthEnd(ymAdd(first.ym, -1)) }] : [];
+    if (!first) return [];
+    const isCharged = isBrought(schedule.pacc, monthEnd(first.ym));
+    const amount = sum(locked, ({ amount }) => amount);
+    return [{ schedule, amount, ...(!isCharged && { lockDate: monthEnd(ymAdd(first.ym, -1)) }) }];
   });
 
 const postInstalment = ({ schedule, ym, amount }: Instalment): void =>
