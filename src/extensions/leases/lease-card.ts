@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
 import { L, ltr, monthsText, nm } from '../../kernel/texts.ts';
 import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
-import { contact } from '../../ledger/lookups.ts';
+import { accLabel, contact } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { exportExcel } from '../../output/workbooks/export-excel.ts';
 import type { SheetSpec } from '../../output/workbooks/workbook.ts';
@@ -15,7 +15,7 @@ import { LEX, leaseTerm, lsStatus, monthsToPost } from './lease-cells.ts';
 import { leaseList } from './lease-list.ts';
 import { type LeasePosition, type LeaseScheduleRow, lastMonth, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
 import { isBooked, isOver, isRunning, type Lease, lease, lsPosted } from './leases.rules.ts';
-import { leftOnAccounts } from './leases.ts';
+import { accountOfBills, leftOnAccounts } from './leases.ts';
 
 /** The card of a lease: its figures, its years and its months. */
 
@@ -73,17 +73,27 @@ const exemptNote = (): string =>
     'Exempt lease: a straight-line rent expense posts each month, with no asset or liability.',
   );
 
-const measuredNote = ({ cash }: Readonly<Lease>): string =>
+const measuredNote = (): string =>
   L(
-    'كل شهر يُرحّل قيد واحد: إهلاك أصل حق الاستخدام، وفائدة التزام الإيجار',
-    'Each month one entry posts: depreciation of the right-of-use asset and interest on the lease liability',
-  ) +
-  (cash
-    ? L('، والدفعة من الحساب المحدد في العقد.', ', plus the payment from the account set on the lease.')
-    : L(
-        '. سجّل الدفعات بسند صرف على حساب «التزامات عقود الإيجار»، أو حدّد حساب السداد في العقد ليُرحّلها ترقل.',
-        '. Record payments with a payment voucher against "Lease liabilities", or set the payment account on the lease and Tarqel posts them.',
-      ));
+    'كل شهر يُرحّل قيد واحد: إهلاك أصل حق الاستخدام، وفائدة التزام الإيجار.',
+    'Each month one entry posts: depreciation of the right-of-use asset and interest on the lease liability.',
+  );
+
+/** Where the bills and payments of the lessor belong. On an expense account, the rent would count twice. */
+function billsNote(known: Readonly<Lease>): string {
+  if (known.cash)
+    return L(
+      `تُرحّل معه الدفعة من الحساب ${accLabel(known.cash)}، فلا تسجّل للمؤجر فواتير ولا سندات صرف، وإلا حُسب الإيجار مرتين. إن كانت تصلك منه فواتير ضريبية فأدخل العقد بلا حساب سداد.`,
+      `The payment posts with it, from the account ${accLabel(known.cash)}: record no bills or payments of the lessor, or the rent counts twice. If you get tax invoices, enter the lease without a payment account.`,
+    );
+  const account = accountOfBills(known);
+  return account
+    ? L(
+        `سجّل فواتير المؤجر على الحساب ${accLabel(account)}، أو سندات الصرف إن لم تكن له فواتير. أما على حساب مصروف فيُحسب الإيجار مرتين.`,
+        `Record the lessor's bills on the account ${accLabel(account)}, or your payment vouchers if there are no bills. On an expense account, the rent counts twice.`,
+      )
+    : '';
+}
 
 /** What is left to do for a lease that is over: nothing more is posted, so its balances stay until somebody clears them. */
 function endNote(known: Readonly<Lease>): string {
@@ -101,7 +111,7 @@ function endNote(known: Readonly<Lease>): string {
 }
 
 const noteOf = (known: Readonly<Lease>): string =>
-  isOver(known) ? endNote(known) : known.exempt ? exemptNote() : measuredNote(known);
+  isOver(known) ? endNote(known) : `${known.exempt ? exemptNote() : measuredNote()} ${billsNote(known)}`;
 
 interface LeaseYear {
   year: string;

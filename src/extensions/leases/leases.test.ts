@@ -2,8 +2,10 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { SRC } from '../../documents/entry-source.ts';
 import { atTime, nowMs } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
-import { bal } from '../../ledger/balances/balances.ts';
+import { bal, profitFor } from '../../ledger/balances/balances.ts';
 import { booksOf } from '../../ledger/books.ts';
+import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { balanceOf, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { entry, role } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { originOf } from '../../ledger/posting/document-entries.ts';
@@ -15,7 +17,17 @@ import { cashFlow } from '../../reports/reports/cash-flow.ts';
 import { addRoute } from '../../shell/routes.ts';
 import { lsEnd, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
 import { isRunning, type Lease, lease } from './leases.rules.ts';
-import { deleteLease, endLease, type LeaseInput, leftOnAccounts, lsAccs, lsActivate, lsPostTo, saveLease } from './leases.ts';
+import {
+  accountOfBills,
+  deleteLease,
+  endLease,
+  type LeaseInput,
+  leftOnAccounts,
+  lsAccs,
+  lsActivate,
+  lsPostTo,
+  saveLease,
+} from './leases.ts';
 import { install } from './leases-menu.ts';
 
 // The menu entry of leases stands after this one.
@@ -186,6 +198,32 @@ test('an exempt lease charges equal rents and carries the difference to its paym
   ]);
   lsPostTo(id, '2026-04');
   expect([bal('5202'), bal(lsAccs().accr)]).toEqual([2000, 0]);
+});
+
+describe.each<[string, Lease['exempt']]>([
+  ['exempt', 'short'],
+  ['measured', ''],
+])('the rent of a lease that is %s counts once', (_kind, exempt) => {
+  test.each<[paper: string, pay: (account: string, date: string) => unknown]>([
+    [
+      'bills of the lessor',
+      (acc, date) => {
+        const lines = [{ desc: 'Rent', qty: 1, price: 1000, tax: 'S', acc }];
+        const bill = approveBill(saveBill({ ct: 'sup', date, lines }).id);
+        const amt = balanceOf(bill);
+        postVoucher({ kind: 'pay', ct: 'sup', date, method: '1102', amount: amt, alloc: [{ doc: bill.id, amt }] });
+      },
+    ],
+    ['payment vouchers', (counterAcc, date) => postVoucher({ kind: 'pay', date, method: '1102', amount: 1000, counterAcc })],
+  ])('with %s on the account that its card names', (_paper, pay) => {
+    const { id } = saveLease(terms({ months: 3, exempt, rate: 0, cash: '' }));
+    if (!exempt) lsActivate(id);
+    for (const month of ['2026-01', '2026-02', '2026-03']) pay(accountOfBills(lease(id) as Lease) ?? '', `${month}-20`);
+    lsPostTo(id, '2026-03');
+    const { rou, acc, liab, accr } = lsAccs();
+    expect([profitFor().exp, bal(rou) + bal(acc), bal(liab), bal(accr), bal(role('ap'))]).toEqual([3000, 0, 0, 0, 0]);
+    expect(checkBooks(S)).toEqual([]);
+  });
 });
 
 test('locked months are skipped and named; a refusal keeps what was posted before it', () => {

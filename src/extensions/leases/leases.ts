@@ -46,6 +46,8 @@ export function saveLease(input: LeaseInput, id = ''): Readonly<Lease> {
   const known = id ? stored(id) : undefined;
   if (known && isBooked(known)) fail('لا يمكن تعديل عقد له قيود مرحّلة', 'A lease with posted entries cannot be edited');
 
+  // The first bill comes before the first month is posted.
+  if (input.exempt) lsAccs();
   if (known) {
     audit('edit', 'lease', input.code);
     return Object.assign(keep(known), input);
@@ -115,6 +117,10 @@ export function lsAccs(): LeaseAccounts {
   if (interest && !interest.cat18) keep(interest).cat18 = 'fin';
   return accounts;
 }
+
+/** The account on which the lessor's bills belong, as its months credit it. None before a measured lease begins. */
+export const accountOfBills = ({ exempt }: Readonly<Lease>): string | undefined =>
+  openBooks.role(exempt ? 'lease_accr' : 'lease_liab');
 
 /** Recognises the right-of-use asset and the liability on the commencement date. */
 export const lsActivate = (id: string): JournalEntry =>
