@@ -121,11 +121,14 @@ export function assetView(id: string): void {
   });
 }
 
+/** The place in the form of the disposal where its button asks. */
+export const DISPOSAL_QUESTION = 'd_ask';
+
 /** Puts the form of the disposal into the view of the asset. */
 export function askDisposal(id: string): void {
   const hint = L(
-    'يجب تشغيل الإهلاك حتى الشهر السابق للاستبعاد. يُحسب الربح أو الخسارة تلقائياً.',
-    'Depreciation must be run through the month before disposal. Gain or loss is calculated automatically.',
+    'إذا أصدرت للمشتري فاتورة ضريبية فاترك السعر 0. يجب تشغيل الإهلاك حتى الشهر السابق للاستبعاد. يُحسب الربح أو الخسارة تلقائياً.',
+    'If the buyer gets a tax invoice, leave the price 0. Depreciation must be run through the month before disposal. Gain or loss is calculated automatically.',
   );
   askWith(html`
     <div class="fgrid full">
@@ -135,6 +138,7 @@ export function askDisposal(id: string): void {
       ${fld(L('إلى حساب', 'Received into'), sel('d_method', OPT.cash(), role('bank')))}
       ${chk('d_vat', true, L('خاضع للضريبة', 'Subject to VAT'))}
       <p class="hint full">${hint}</p>
+      <div class="full" id="${DISPOSAL_QUESTION}"></div>
       <div class="row full">
         <button class="btn primary" data-a="dispose" data-id="${id}">${L('ترحيل الاستبعاد', 'Post disposal')}</button>
       </div>

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { bal } from '../balances/balances.ts';
+import { issueSale, saveSale } from '../documents/sales.ts';
 import { acc, assetCat } from '../lookups.ts';
 import { faCatAccounts, faCatSub, faDropAccounts, faNextCode } from '../posting/asset-accounts.ts';
 import { OPENING } from '../posting/imported-balances.ts';
@@ -10,7 +11,7 @@ import { ledgerOf, openCompany, post, refusal } from '../testing/testing.ts';
 import { faConvertCat } from './asset-category.ts';
 import { accumDep, addAsset, createAssetRecord, defaultDepStart, deleteAsset, type NewAsset, updateAsset } from './assets.ts';
 import { cancelLastDep, nbv, nextDepPeriod, previewDep, runDepreciation } from './depreciation.ts';
-import { type Disposal, disposeAsset } from './disposal.ts';
+import { type Disposal, disposeAsset, invoiceAtPrice } from './disposal.ts';
 
 beforeEach(() => {
   openCompany();
@@ -202,6 +203,19 @@ describe('disposal', () => {
     expect(sell()[2]).toBe('Dr Loss on disposal of assets 700.00');
     openCompany();
     expect(sell({ proceeds: 700 })).toHaveLength(3);
+  });
+
+  test.each<[string, number, string | undefined]>([
+    ['2026-04-10', 800, 'net'],
+    ['2026-04-10', 920, 'with VAT'],
+    ['2026-05-20', 800, undefined],
+    ['2026-04-10', 801, undefined],
+    ['2026-04-10', 0, undefined],
+  ])('on %s at %i finds the invoice that has charged it: %s', (date, proceeds, found) => {
+    const lines = [{ desc: 'Crane', qty: 1, price: 800, tax: 'S', acc: '4103' }];
+    const { id } = issueSale(saveSale({ ct: 'cust', date: '2026-04-02', lines }).id);
+    saveSale({ ct: 'cust', date: '2026-04-02', lines: [{ ...lines[0], price: 801 }] as typeof lines });
+    expect(invoiceAtPrice({ date, proceeds })?.id).toBe(found && id);
   });
 
   test('is refused until the months before are depreciated, and when later ones are', () => {

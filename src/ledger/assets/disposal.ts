@@ -1,13 +1,15 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
+import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
-import { monLabel, monthsBetween, ymAdd, ymOf } from '../dates.ts';
+import { daysBetween, monLabel, monthsBetween, ymAdd, ymOf } from '../dates.ts';
 import { acc, asset, openBooks } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { disposalLines } from '../posting/asset-entry.ts';
+import { docTotals } from '../posting/lines.ts';
 import { checkDate, postEntry } from '../posting/posting.ts';
-import type { FixedAsset } from '../records.ts';
+import type { DocTotals, FixedAsset, Sale } from '../records.ts';
 import { tax } from '../taxes.ts';
 import { accumDep, depMap } from './assets.ts';
 import { depFor, nextDepPeriod } from './depreciation.ts';
@@ -19,6 +21,19 @@ export interface Disposal {
   /** The cash or bank account that receives it. */
   method?: string;
   withVat?: boolean;
+}
+
+/** An invoice of the same weeks with the price of a disposal, before or after VAT: it may have charged the buyer already. */
+export function invoiceAtPrice({ date, proceeds = 0 }: Disposal): Readonly<Sale> | undefined {
+  const price = r2(proceeds);
+  const hasPrice = ({ net, total }: DocTotals): boolean => price > 0 && (net === price || total === price);
+  return S.sales.find(
+    (sale) =>
+      sale.kind === 'inv' &&
+      sale.status === 'issued' &&
+      Math.abs(daysBetween(sale.date, date)) <= 31 &&
+      hasPrice(docTotals(sale)),
+  );
 }
 
 /** Refuses unless the asset is depreciated up to the month before, and not beyond the month of the disposal. */
