@@ -11,9 +11,10 @@ import { go } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
+import { lastMonth } from '../month-run.ts';
 import { LEX, leaseTerm, lsStatus, monthsToPost } from './lease-cells.ts';
 import { leaseList } from './lease-list.ts';
-import { type LeasePosition, type LeaseScheduleRow, lastMonth, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
+import { type LeasePosition, type LeaseScheduleRow, lsNow, lsSchedule, monthsDue } from './lease-schedule.rules.ts';
 import { isBooked, isOver, isRunning, type Lease, lease, lsPosted } from './leases.rules.ts';
 import { accountOfBills, leftOnAccounts } from './leases.ts';
 

@@ -96,9 +96,6 @@ export function lsNow(lease: Readonly<Lease>, date: string = todayISO()): LeaseP
   };
 }
 
-/** The month before the current one. */
-export const lastMonth = (date: string = todayISO()): string => ymAdd(ymOf(date), -1);
-
 /** The months up to the given one that are to be posted. */
 export const monthsDue = (lease: Readonly<Lease>, last: string): LeaseScheduleRow[] =>
   isRunning(lease) ? lsSchedule(lease).rows.filter(({ ym }) => ym <= last && !lsPosted(lease)[ym]) : [];

@@ -3,30 +3,33 @@ import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { counted, L } from '../../kernel/texts.ts';
 import { entry } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
+import { fmt, sum } from '../../ledger/money.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
 import { addAlerts, type DashboardAlert } from '../../reports/dashboards/alerts.ts';
+import { cur } from '../../shell/cells.ts';
 import { IC } from '../../shell/icons.ts';
 import { xNav } from '../../shell/module-kit.ts';
 import { later, onDemand } from '../../shell/on-demand.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { ROUTES } from '../../shell/routes.ts';
 import { canRoute, ROUTE_PERM } from '../../tenancy/rights.ts';
+import { isLockedMonth, lastMonth } from '../month-run.ts';
 import './lease-entries.rules.ts';
-import { lastMonth, monthsDue } from './lease-schedule.rules.ts';
+import { monthsDue } from './lease-schedule.rules.ts';
 import { isRunning, lease } from './leases.rules.ts';
 
 /** What is there of leases before their screens are opened: the menu entry, the alert, the source of their entries. */
 
 function unposted(asOf: string): DashboardAlert | undefined {
   if (!canRoute('leases')) return undefined;
-  const months = sum(S.leases, (lease) => monthsDue(lease, lastMonth(asOf)).length);
-  if (!months) return undefined;
+  const months = S.leases.flatMap((lease) => monthsDue(lease, lastMonth(asOf))).filter(({ ym }) => !isLockedMonth(ym));
+  if (!months.length) return undefined;
+  const cost = `${fmt(sum(months, ({ dep, int, exp }) => dep + int + exp))} ${cur()}`;
   return {
     s: 'warn',
     ic: 'lease',
     t: counted(
-      months,
+      months.length,
       [
         'شهر من قيود الإيجار لم يُرحّل',
         'شهران من قيود الإيجار لم يُرحّلا',
@@ -35,7 +38,10 @@ function unposted(asOf: string): DashboardAlert | undefined {
       ],
       ['1 month of lease entries not posted', '# months of lease entries not posted'],
     ),
-    d: L('افتح عقود الإيجار واضغط «ترحيل الأشهر المستحقة»', 'Open Leases and press "Post months due"'),
+    d: L(
+      `التكلفة ${cost}. افتح عقود الإيجار واضغط «ترحيل الأشهر المستحقة»`,
+      `Cost ${cost}. Open Leases and press "Post months due"`,
+    ),
     go: 'leases',
   };
 }

@@ -9,13 +9,13 @@ import { finish, guard } from '../../shell/guard.ts';
 import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
 import { poster } from '../../tenancy/approvals/approvals.ts';
 import { checkPayment } from '../../tenancy/approvals/needed-approval.rules.ts';
-import { isLockedMonth } from '../month-run.ts';
+import { isLockedMonth, lastMonth } from '../month-run.ts';
 import { tellRun } from '../run-result.ts';
 import { exportSchedule, leaseCard, showLease } from './lease-card.ts';
 import { monthNames } from './lease-cells.ts';
 import { leaseEditor, typedLease } from './lease-editor.ts';
 import { leaseList } from './lease-list.ts';
-import { lastMonth, monthsDue } from './lease-schedule.rules.ts';
+import { monthsDue } from './lease-schedule.rules.ts';
 import { isRunning, type Lease, lease } from './leases.rules.ts';
 import { deleteLease, endLease, type LeaseRun, lsActivate, lsPostTo, saveLease } from './leases.ts';
 

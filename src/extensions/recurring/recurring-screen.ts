@@ -2,10 +2,10 @@ import { newButton } from '../../documents/document-list.ts';
 import { SRC } from '../../documents/entry-source.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
-import { counted, L } from '../../kernel/texts.ts';
+import { counted, L, listed } from '../../kernel/texts.ts';
 import { monthEnd, NO_END, todayISO, ymOf } from '../../ledger/dates.ts';
 import { entry } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { fmt, r2, sum } from '../../ledger/money.ts';
 import { deleteDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { statusDot } from '../../management/status-dot.ts';
@@ -279,7 +279,12 @@ function dueEntries(asOf: string): DashboardAlert | undefined {
     ['قيد متكرر حان موعده', 'قيدان متكرران حان موعدهما', '# قيود متكررة حان موعدها', '# قيداً متكرراً حان موعدها'],
     ['1 recurring entry is due', '# recurring entries are due'],
   );
-  return { s: 'warn', ic: 'repeat2', t, d: memosOf(due, 3), go: 'recurring' };
+  const amounts = listed(due.map(({ memo, lines }) => `${memo} ${fmt(sum(lines, ({ dr }) => dr))}`));
+  const advice = L(
+    'افتح القيود المتكررة واضغط «إنشاء القيود التي حان موعدها»',
+    'Open Recurring entries and press "Create due entries"',
+  );
+  return { s: 'warn', ic: 'repeat2', t, d: `${amounts}. ${advice}`, go: 'recurring' };
 }
 
 export function install(): void {

@@ -58,6 +58,7 @@ const ORDER = [
   'expense claims',
   'cash forecast',
   'leases',
+  'prepaid costs',
   'recurring entries',
   'sales pipeline',
 ] as const;
@@ -72,11 +73,14 @@ export function addAlerts(place: Place, produce: (asOf: string) => Alerts): void
   producers.set(place, produce);
 }
 
+/** The alerts of one module. */
+export const alertsOf = (place: Place, asOf: string): readonly DashboardAlert[] => [producers.get(place)?.(asOf) ?? []].flat();
+
 /** All alerts. When a module fails, the alerts of the others are still shown. */
 export function alertsList(asOf: string): DashboardAlert[] {
   return ORDER.flatMap((place) => {
     try {
-      return producers.get(place)?.(asOf) ?? [];
+      return alertsOf(place, asOf);
     } catch (error) {
       console.error(error);
       return [];
