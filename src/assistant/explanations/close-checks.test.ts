@@ -1,20 +1,38 @@
 import { beforeEach, expect, test } from 'vitest';
+import { lsActivate, lsPostTo, saveLease } from '../../extensions/leases/leases.ts';
+import { install as leases } from '../../extensions/leases/leases-menu.ts';
+import { lastMonth } from '../../extensions/month-run.ts';
+import { createPrepaid, postPrepaids } from '../../extensions/prepaid/prepaid.ts';
+import { install as prepaid } from '../../extensions/prepaid/prepaid-menu.ts';
+import { runDue, saveRecurring } from '../../extensions/recurring/recurring.ts';
+import { install as recurring } from '../../extensions/recurring/recurring-screen.ts';
 import { postSettlement, saveSettlement } from '../../hr/end-of-service/settlements.ts';
+import { conBillDue, saveContract } from '../../industries/contracts/contracts.ts';
 import { keep } from '../../kernel/atomic.ts';
+import { setClock } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
 import { addAsset } from '../../ledger/assets/assets.ts';
 import { runDepreciation } from '../../ledger/assets/depreciation.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { editVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
+import { acc } from '../../ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { postEntry, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import type { Account, Sale } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
-import { openCompany, post } from '../../ledger/testing/testing.ts';
+import { as, newUser, openCompany, post } from '../../ledger/testing/testing.ts';
 import { settleVat } from '../../ledger/vat/vat.ts';
+import { install as management } from '../../management/menu.ts';
+import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { closeFindings, closeMonth } from './close-checks.ts';
 
-beforeEach(() => openCompany());
+for (const install of [management, leases, prepaid, recurring]) install();
+
+beforeEach(() => {
+  openCompany((d) => Object.assign(d, { users: [newUser('admin')], roles: defaultRoles(), approvalRules: [], requests: [] }));
+  as('admin');
+});
 
 const bill = (date: string, price: number, supRef = '', acc = '5202', grn = ''): string =>
   saveBill({ ct: 'sup', date, supRef, grn, lines: [{ desc: 'Rent', qty: 1, price, tax: 'S', acc }] }).id;
@@ -67,7 +85,7 @@ test('balances of another program that do not agree with their details', () => {
     expect.stringContaining('opening: Balances of the earlier program are missing'),
     expect.stringContaining('details-ar: Their balances 0.00 · account 700.00'),
     expect.stringContaining('details-ap: Their balances 0.00 · account 60.00'),
-    'details-fa: cost: register 0.00 · accounts 90.00',
+    expect.stringContaining('details-fa: cost: register 0.00 · accounts 90.00. Add the asset'),
     expect.stringContaining('Customers owe 700.00 · Suppliers are owed 60.00 · Total assets 790.00 · Profit of the year 0.00.'),
   ]);
   expect(closeFindings('2026-05').map(({ id }) => id)).not.toContain('takeover');
@@ -132,7 +150,82 @@ const paySalaries = (counterAcc: string) =>
 const advance = (kind: 'rcpt' | 'pay', date: string) =>
   postVoucher({ kind, ct: kind === 'pay' ? 'sup' : 'cust', date, method: '1102', amount: 60 });
 
+const lease = (start: string) =>
+  lsActivate(
+    saveLease({
+      ...{ code: 'L', desc: 'Office', ct: 'sup', start, months: 12, pay: 100, freq: 'm', timing: 'end', rate: 5, exempt: '' },
+      ...{ idc: 0, prepaid: 0, cash: '1102', expAcc: '', cc: '', proj: '' },
+    }).id,
+  );
+const prepay = (pacc = '1105') => approveBill(bill('2026-06-01', 600, '', pacc));
+const spread = (months = 6, start = '2026-06') =>
+  createPrepaid({ ar: 'Insurance', pacc: '1105', eacc: '5210', amount: 600, start, months, proj: '' });
+const repeat = (next: string, cr = '1105') => {
+  const line = { note: '', proj: '', dr: 0, cr: 0 };
+  const lines = [
+    { ...line, acc: '5210', dr: 50 },
+    { ...line, acc: cr, cr: 50 },
+  ];
+  return saveRecurring({
+    memo: 'Rent',
+    freq: 1,
+    next,
+    count: 0,
+    end: '',
+    eom: false,
+    auto: true,
+    active: true,
+    closes: false,
+    lines,
+  });
+};
+const contract = (start: string, cycle: 'm' | 'y' = 'y', price = 12000) =>
+  saveContract({
+    ...{ ct: 'cust', title: 'Support', start, end: '', cycle, advance: true, auto: true, notes: '' },
+    lines: [{ desc: 'Support', qty: 1, price, tax: 'S', acc: '4101' }],
+  });
+const paid = { kind: 'pay', date: '2026-06-08', method: '1102', amount: 115, memo: 'POS Supplier Riyadh' } as const;
+const storeOrder = () => {
+  moveGoods('grn', '2026-06-02', { lines: [{ item: 'PIPE', qty: 30, cost: 3 }] });
+  return issueSale(sell({ ext: 'store:1001' }));
+};
+const adjust = (qty: number) =>
+  postStockDoc({ kind: 'adj', date: '2026-06-30', wh: 'WH-01', adjAcc: '5104', lines: [{ item: 'PIPE', qty, cost: 3 }] });
+
 test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) => unknown]>([
+  ['due-leases', 'leases', () => lease('2026-06-01'), () => lsPostTo(S.leases[0]?.id ?? '', lastMonth())],
+  ['due-prepaid', 'prepaid', () => [prepay(), spread()], () => postPrepaids('2026-07')],
+  ['due-recurring', 'recurring', () => repeat('2026-06-30'), runDue],
+  [
+    'due-contracts',
+    'contracts',
+    () => {
+      S.settings.addons = ['contracts'];
+      return contract('2026-06-30');
+    },
+    conBillDue,
+  ],
+  [
+    'twice-PV-00001',
+    'payments',
+    () => {
+      const { id } = postVoucher({ ...paid, counterAcc: '5202' });
+      approveBill(bill('2026-06-20', 100));
+      return id;
+    },
+    (id: string) => editVoucher(id, { ...paid, ct: 'sup' }),
+  ],
+  ['prepaid-1105', 'prepaid', prepay, () => spread()],
+  ['prepaid-1105', 'prepaid', prepay, () => repeat('2026-07-31')],
+  ['prepaid-1105', 'prepaid', prepay, () => post('2026-06-30', '5210', '1105', 100)],
+  [
+    'details-fa',
+    'assets',
+    () => approveBill(bill('2026-06-03', 90, '', '1201')),
+    () => addAsset({ ar: '', en: 'Printer', cat: 'EQP', date: '2026-06-03', cost: 90, life: 3, funding: 'none' }),
+  ],
+  ['store-orders', 'adjust', storeOrder, () => adjust(-20)],
+  ['store-orders', 'adjust', storeOrder, () => moveGoods('dn', '2026-06-30')],
   ['dr-s', 'sales, sales|draft', sell, issueSale],
   ['dr-s', 'credits, credits|draft', () => sell({ kind: 'cn', orig: issueSale(sell()).id }), issueSale],
   ['dr-b', 'bills, bills|draft', () => bill('2026-06-10', 20), () => approveBill(S.bills[0]?.id ?? '')],
@@ -280,4 +373,95 @@ test('no VAT return is missing once a later quarter is settled, nor in a country
   S.settings.company.country = 'SA';
   settleVat('2026-04-01', '2026-06-30');
   expect(missing()).toEqual([]);
+});
+
+const ids = (month: string): string[] => closeFindings(month).map(({ id }) => id);
+const detail = (id: string, month = '2026-06'): string | undefined =>
+  closeFindings(month).find((finding) => finding.id === id)?.t;
+
+test('leases are due from the last day of their month, unless it is locked, and rent of the first not before', () => {
+  lease('2026-06-01');
+  repeat('2026-07-01', '2108');
+  const isDue = (day: string): string[] => {
+    setClock(() => Date.parse(`${day}T12:00:00Z`));
+    return ids('2026-06').filter((id) => id.startsWith('due'));
+  };
+  expect([isDue('2026-06-29'), isDue('2026-06-30'), isDue('2026-07-01')]).toEqual([[], ['due-leases'], ['due-leases']]);
+  S.settings.lockDate = '2026-06-30';
+  expect(isDue('2026-07-01')).toEqual([]);
+});
+
+test('what contracts have billed for later months is moved by an entry, less credit notes', () => {
+  S.accounts.push({ ...(acc('2108') as Account), code: '2110', ar: 'إيرادات مقدمة', en: 'Deferred revenue' });
+  setClock(() => Date.parse('2027-01-03T12:00:00Z'));
+  for (const terms of [contract('2026-12-01'), contract('2026-12-15', 'm', 500)]) conBillDue(terms);
+  const ahead = (month: string) => detail('ahead', month);
+  expect([ahead('2026-11'), ahead('2026-12')]).toEqual([undefined, 'Contracts billed for later months: 10,980.82 SAR']);
+  const { id: orig } = S.sales.find(({ period }) => period === '2026-12-01') as Sale;
+  issueSale(sell({ kind: 'cn', orig, date: '2026-12-20', lines: [{ desc: '', qty: 1, price: 6000, tax: 'S', acc: '4101' }] }));
+  expect(ahead('2026-12')).toBe('Contracts billed for later months: 5,490.41 SAR');
+  const moved = post('2026-12-31', '4101', '2110', 5490.41);
+  expect(ahead('2026-12')).toBeUndefined();
+  // Equal parts by months are right as well; without any, the next month has the rest again.
+  post('2027-01-31', '2110', '4101', 499.13);
+  expect(ahead('2027-01')).toBeUndefined();
+  reverseEntry(moved.id, '2027-01-31');
+  expect(ahead('2027-01')).toBe('Contracts billed for later months: 5,479.95 SAR');
+});
+
+test('VAT is due on deposits, not on the credit that a credit note has left', () => {
+  const untaxed = (): string | undefined =>
+    closeFindings('2026-06')
+      .find(({ id }) => id === 'adv-c')
+      ?.d.match(/[\d.,]+ SAR/)?.[0];
+  const { id: orig } = issueSale(sell());
+  postVoucher({ kind: 'rcpt', ct: 'cust', date: '2026-06-11', method: '1102', amount: 115 });
+  issueSale(sell({ kind: 'cn', orig, date: '2026-06-12' }));
+  expect([ids('2026-06').includes('adv-c'), untaxed()]).toEqual([true, undefined]);
+  advance('rcpt', '2026-06-13');
+  expect(untaxed()).toBe('60.00 SAR');
+  S.settings.company.country = 'KW';
+  expect(untaxed()).toBeUndefined();
+});
+
+test('prepaid costs are known by their names, and by hand for three months', () => {
+  const open = (ar: string, en: string): boolean => {
+    S.accounts.push({ ...(acc('1105') as Account), code: `9${S.accounts.length}`, ar, en });
+    post('2026-06-01', S.accounts.at(-1)?.code ?? '', '1102', 70);
+    return ids('2026-06').includes(`prepaid-${S.accounts.at(-1)?.code}`);
+  };
+  expect([open('مصاريف مقدمة', ''), open('تأمين مدفوع مقدماً', ''), open('', 'Prepaid rent')]).toEqual([true, true, true]);
+  const others = ['دفعات مقدمة للموردين', 'رواتب مدفوعة مقدماً', 'ضرائب مدفوعة مقدماً', 'تأمينات مستردة'];
+  expect(others.filter((name) => open(name, ''))).toEqual([]);
+  prepay();
+  post('2026-06-30', '5210', '1105', 50);
+  expect(['2026-06', '2026-08', '2026-09'].map((month) => ids(month).includes('prepaid-1105'))).toEqual([false, false, true]);
+});
+
+test('a purchase for which the bill has a payment of its own is no duplicate', () => {
+  postVoucher({ ...paid, counterAcc: '5202' });
+  const { id } = approveBill(bill('2026-06-09', 100));
+  expect(ids('2026-06')).toContain('twice-PV-00001');
+  postVoucher({ kind: 'pay', ct: 'sup', date: '2026-06-09', method: '1102', amount: 115, alloc: [{ doc: id, amt: 115 }] });
+  expect(ids('2026-06')).not.toContain('twice-PV-00001');
+});
+
+test('small adjustments and goods that come in do not settle the orders of a store', () => {
+  storeOrder();
+  for (const qty of [-3, 200]) adjust(qty);
+  expect(ids('2026-06')).toContain('store-orders');
+});
+
+test('an adjustment for the orders of last month does not settle those of this one', () => {
+  storeOrder();
+  issueSale(sell({ date: '2026-07-20', ext: 'store:1002' }));
+  postStockDoc({ kind: 'adj', date: '2026-07-02', wh: 'WH-01', adjAcc: '5101', lines: [{ item: 'PIPE', qty: -20, cost: 3 }] });
+  expect(['2026-06', '2026-07'].map((month) => ids(month).includes('store-orders'))).toEqual([false, true]);
+});
+
+test('depreciation that is posted by hand needs no register', () => {
+  post('2026-06-03', '1201', '1102', 90);
+  expect(ids('2026-06')).toEqual(['details-fa']);
+  post('2026-06-30', '5205', '1291', 2);
+  expect(ids('2026-06')).toEqual([]);
 });

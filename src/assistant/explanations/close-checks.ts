@@ -31,8 +31,13 @@ import { requestsThrough } from '../../tenancy/approvals/period-lock.ts';
 import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
 import type { Severity } from './analysis-calls.rules.ts';
 import type { CloseFinding } from './close-finding.ts';
+import { untaxedDeposits } from './deposits.ts';
+import { dueEntries, unissued } from './due-checks.ts';
 import { unsettledLeavers } from './leavers-check.ts';
+import { billedAhead, unspread } from './other-months.ts';
+import { paidAndBilled } from './paid-and-billed.ts';
 import { paidWithoutCost } from './paid-without-cost.ts';
+import { storeOrders } from './store-orders.ts';
 import { takeover } from './takeover-check.ts';
 import '../../intake/bank/bank.rules.ts';
 
@@ -513,11 +518,12 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
   const names = (kind: 'customer' | 'supplier'): string[] =>
     S.contacts.filter((party) => party.kind === kind && (balances.get(party.id) ?? 0) < -0.5).map(nm);
   const [customers, suppliers] = [names('customer'), names('supplier')];
+  const deposits = untaxedDeposits(end);
   const findings: CloseFinding[] = [];
   if (customers.length)
     findings.push({
       id: 'adv-c',
-      sev: 'info',
+      sev: deposits ? 'warn' : 'info',
       t: counted(
         customers.length,
         ['عميل برصيد دائن', 'عميلان برصيد دائن', '# عملاء برصيد دائن', '# عميلاً برصيد دائن'],
@@ -527,7 +533,14 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
         L(
           'دفعات مقدمة أو سندات قبض أو إشعارات دائنة لم تُخصص على فواتير: ',
           'Advances, receipts or credit notes not applied to invoices: ',
-        ) + listed(customers.slice(0, 4)),
+        ) +
+        listed(customers.slice(0, 4)) +
+        (deposits
+          ? L(
+              `. قُبض منها ${money(deposits)} بلا فاتورة ضريبية، وضريبته تستحق عند القبض: أصدر به فاتورة الآن، وبالباقي لاحقاً`,
+              `. ${money(deposits)} was received without a tax invoice, and its VAT is already due: issue an invoice for it now, and one for the rest later`,
+            )
+          : ''),
       go: 'customers',
     });
   if (suppliers.length)
@@ -602,12 +615,17 @@ function wrongAnswers({ end, isInMonth }: CloseBooks): CloseFinding[] {
 
 const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   duplicates,
+  paidAndBilled,
   unusualAmounts,
   unusualAccounts,
   vatNumbers,
   drafts,
   bankLines,
   depreciation,
+  dueEntries,
+  unissued,
+  billedAhead,
+  unspread,
   payroll,
   paidWithoutCost,
   unsettledLeavers,
@@ -615,6 +633,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   awaitedGoods,
   pricedDifferently,
   stockDifference,
+  storeOrders,
   takeover,
   negativeStock,
   unapplied,

@@ -234,8 +234,8 @@ function closeCheckView(): ViewResult {
       ${findingsPanel(findings)}
       <p class="hint">
         ${L(
-          'الفحوص: تكرار فواتير الموردين، مبالغ وحسابات غير معتادة، ضريبة بلا رقم ضريبي، المسودات وطلبات الاعتماد، مطابقة البنك، الإهلاك، الرواتب، الاستلام والتسليم غير المفوتر، البضاعة المفوترة ولم تُسلَّم أو تُستلم، المخزون والعملاء والموردون والأصول وحساباتها، المخزون السالب، الأرصدة غير المخصصة، إقرار الضريبة، القيود التي قد تُقفل سنة.',
-          'Checks: duplicate supplier bills, unusual amounts and accounts, VAT without a VAT number, drafts and requests for approval, bank matching, depreciation, payroll, unbilled receipts and deliveries, goods invoiced but not delivered or billed but not received, stock, customers, suppliers and assets against their accounts, negative stock, unapplied balances, the VAT return, entries that may close a year.',
+          'الفحوص: تكرار فواتير الموردين، مبالغ وحسابات غير معتادة، ضريبة بلا رقم ضريبي، المسودات وطلبات الاعتماد، مطابقة البنك، الإهلاك، الإيجارات والأقساط والقيود المتكررة وفواتير العقود المستحقة، ما يخص أشهراً لاحقة، الرواتب، الاستلام والتسليم غير المفوتر، البضاعة المفوترة ولم تُسلَّم أو تُستلم، طلبات المتجر الإلكتروني، المخزون والعملاء والموردون والأصول وحساباتها، المخزون السالب، الأرصدة غير المخصصة، إقرار الضريبة، القيود التي قد تُقفل سنة.',
+          'Checks: duplicate supplier bills, unusual amounts and accounts, VAT without a VAT number, drafts and requests for approval, bank matching, depreciation, leases, instalments, recurring entries and contract invoices that are due, what belongs to later months, payroll, unbilled receipts and deliveries, goods invoiced but not delivered or billed but not received, online store orders, stock, customers, suppliers and assets against their accounts, negative stock, unapplied balances, the VAT return, entries that may close a year.',
         )}
       </p>
     `,

@@ -49,8 +49,6 @@ function parties(end: string): CloseFinding[] {
 
 /** The register of fixed assets beside the accounts of its categories. */
 function fixedAssets(end: string): CloseFinding[] {
-  // Without a register, the accounts are kept by hand.
-  if (!S.assets.length && !S.entries.some(isFromFile)) return [];
   const balances = balMap({ to: end });
   const balance = (codes: readonly (string | undefined)[]): number => {
     const all = new Set(codes.flatMap((code) => (code ? [code, ...descendants(code)] : [])));
@@ -68,18 +66,25 @@ function fixedAssets(end: string): CloseFinding[] {
     ],
   ] as const;
   const wrong = compared.filter(([, own, booked]) => Math.abs(own - booked) > halfUnit());
-  if (!wrong.length) return [];
+  const isCostMissing = wrong.length === 1 && compared[0][1] < compared[0][2];
+  // Without a register, whoever posts the depreciation keeps the accounts by hand.
+  if (!wrong.length || !(isCostMissing || S.assets.length || S.entries.some(isFromFile))) return [];
+  const advice = L(
+    '. أضف الأصل إلى السجل واختر «بدون قيد»: «دفع نقداً / بنك» يدفع ثمنه مرة ثانية',
+    '. Add the asset to the register with "Register only": "Paid by cash / bank" would pay for it again',
+  );
   return [
     {
       id: 'details-fa',
       sev: 'bad',
       t: L('فرق بين سجل الأصول الثابتة وحساباتها', 'The fixed asset register and its accounts differ'),
-      d: wrong
-        .map(
-          ([what, own, booked]) =>
-            `${what}: ${L('السجل ', 'register ')}${fmt(own)} · ${L('الحسابات ', 'accounts ')}${fmt(booked)}`,
-        )
-        .join(L('، ', ', ')),
+      d:
+        wrong
+          .map(
+            ([what, own, booked]) =>
+              `${what}: ${L('السجل ', 'register ')}${fmt(own)} · ${L('الحسابات ', 'accounts ')}${fmt(booked)}`,
+          )
+          .join(L('، ', ', ')) + (isCostMissing ? advice : ''),
       go: 'assets',
     },
   ];
