@@ -77,8 +77,11 @@ export function saysPaid(text: string): boolean | undefined {
   return NAMED_OUT.test(words) || (NAMED_IN.test(words) ? false : undefined);
 }
 
-const PURCHASE = /^(?:(?:online|pos|card|retail) )?purchase|^finance charge|^(?:شراء|مشتريات|رسوم تمويل)/;
-const PAYMENT = /^payment|^سداد/;
+const PURCHASE =
+  /^(?:(?:online|pos|card|retail) )?purchase(?! (?:order|of)\b)|^finance charge|^(?:شراء(?! بضا)|مشتريات|رسوم تمويل)/;
+const PAYMENT = /^(?:re)?payment|^سداد/;
+/** A payment that an account has made to others. */
+const SENT = /^(?:re)?payment (?:to|for|of)\b|^سداد (?:ل|الي |فاتوره|فواتير|مستحقات)/;
 const THANKS = /^payment\P{L}+(?:received|thank)|^thank you\P{L}.*payment|^(?:سداد|دفعه)(?: بطاقه)?\P{L}+(?:مستلم|شكرا)|^شكرا/u;
 const REVERSED = /refund|revers|return|استرداد|استرجاع|مسترد|مرتجع|عكس/;
 
@@ -93,11 +96,11 @@ export const mayBeReceived = (text: string): boolean => [PAYMENT, REVERSED].some
 
 /**
  * Whether signed amounts count what is owed, as on some cards: purchases are positive, and payments to the card negative; undefined when
- * nothing tells it. Customers of a bank account may purchase as well, but no payment that was received is negative there. `isCard` tells
- * that a heading names a card: then any negative payment beside purchases tells it.
+ * nothing tells it. Customers of a bank account may purchase as well, but no payment that was received is negative there, and fees and
+ * payments to others are. Where a heading names a card (`isCard`), a negative fee is one that was waived.
  */
 export function countsDebt(lines: readonly { desc: string; amt: number }[], isCard = false): boolean | undefined {
-  let [isThanked, isPaid, isBought] = [false, false, false];
+  let [isThanked, isPaid, isBought, isSpent] = [false, false, false, false];
   for (const { desc, amt } of lines) {
     const words = wordsOf(desc);
     if (REVERSED.test(words)) continue;
@@ -107,7 +110,8 @@ export function countsDebt(lines: readonly { desc: string; amt: number }[], isCa
     } else if (PURCHASE.test(words) && !RECEIVED.test(words)) {
       if (amt < 0) return false;
       isBought = true;
-    } else isPaid ||= isCard && amt < 0 && PAYMENT.test(words);
+    } else if (amt < 0 && PAYMENT.test(words) && (isCard || !SENT.test(words))) isPaid = true;
+    else isSpent ||= !isCard && amt < 0 && (SENT.test(words) || seemsPaid(desc));
   }
-  return isThanked || (isPaid && isBought) || undefined;
+  return isThanked || (isPaid && isBought && !isSpent) || undefined;
 }

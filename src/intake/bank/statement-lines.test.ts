@@ -191,7 +191,11 @@ test('an answer for one word of an earlier release counts for two words, not for
 test.each([
   ['Payment, thank you', 'Finance charge', true],
   ['سداد البطاقة، شكراً لكم', 'شراء - مكتبة', true],
+  ['Payment from account 4410', 'POS Purchase Jarir', true],
   ['Payment received from Danah, returned', 'Purchase of cement', undefined],
+  ['Payment to Danah', 'POS Purchase Jarir', undefined],
+  ['Payment Danah', 'Purchase order 1044', undefined],
+  ['سداد للتاجر', 'شراء', undefined],
 ])('a card that adds purchases is told by its payments: %s', (payment, purchase, isAsked) => {
   const { unclear } = readTable(bCSV(`Date;Details;Amount\n2026-03-01;${payment};-500\n2026-03-02;${purchase};40`));
   expect(unclear.debt).toBe(isAsked);
