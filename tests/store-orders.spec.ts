@@ -27,6 +27,8 @@ test('two months of a store become invoices, and its unknown status is asked onc
   await upload(OCTOBER);
   await expect(preview.getByRole('button', { name: /^استيراد/ })).toBeHidden();
   await preview.getByRole('row', { name: 'بيد المندوب · مدفوع' }).first().getByRole('combobox').selectOption('فاتورة');
+  // Both products of order 501 have 1,000.00 beside them, the total of the order.
+  await preview.getByRole('combobox', { name: 'كم بلغ ثمن الطلب كله؟' }).selectOption('1,000.00');
   await button(page, 'استيراد 3').click();
   await expect(preview).toBeHidden();
 
