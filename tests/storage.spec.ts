@@ -35,7 +35,10 @@ test("a client's goods come in, go out in part, and are billed", async ({ page }
   await dialog.getByLabel('Qty, line 1').fill('120');
   await button(page, 'Save & post').click();
   await expect(dialog).toContainText('Requested Khalas dates exceeds the client balance (100)');
+  await dialog.getByLabel('Qty, line 1').fill('15');
+  await expect(dialog.getByLabel('Pallets, line 1')).toHaveValue('0');
   await dialog.getByLabel('Qty, line 1').fill('40');
+  await expect(dialog.getByLabel('Pallets, line 1')).toHaveValue('1');
   await button(page, 'Save & post').click();
   await expect(dialog).toContainText('Dispatch WD-00001');
   await page.keyboard.press('Escape');

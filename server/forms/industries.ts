@@ -106,6 +106,7 @@ export const storageBill = formOf<StorageBill>()({
   status: z.enum(['open', 'void']),
   at: moment,
   by: text,
+  late: z.array(month).nullish(),
   after: maybe.text,
   turn: maybe.count,
 });

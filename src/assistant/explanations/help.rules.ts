@@ -454,7 +454,10 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'اضغط «إذن صرف» واختر العميل: تظهر الأصناف التي له رصيد منها.',
       'Press "New dispatch" and choose the client whose goods leave.',
     ],
-    ['اختر الدفعات والكميات، ولا يُصرف أكثر من الرصيد.', 'Choose lots and quantities; no more can leave than is there.'],
+    [
+      'اختر الدفعات والكميات، ولا يُصرف أكثر من الرصيد. المنصات المقترحة هي التي تفرغ بهذا الصرف.',
+      'Choose lots and quantities; no more can leave than is there. The pallets proposed are those that become empty.',
+    ],
     ['اضغط «حفظ وترحيل» واطبع الإذن ليوقعه المستلم.', 'Press "Save & post" and print the dispatch for the recipient to sign.'],
   ),
   wmsstock: entry(
@@ -478,8 +481,8 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'Choose the month and check the storage days and handling of each client.',
     ],
     [
-      'رحّل أذونات الشهر كلها قبل الفوترة، فالمسودات لا تُحسب.',
-      'Post all receipts and dispatches of the month first: drafts are not charged.',
+      'رحّل أذونات الشهر كلها قبل الفوترة، فالمسودات لا تُحسب. وما يُسجل بعدها يدخل في الفاتورة التالية للعميل.',
+      "Post all receipts and dispatches of the month first: drafts are not charged. Those entered later go onto the client's next invoice.",
     ],
     [
       'اضغط «إصدار» لعميل واحد أو «إصدار كل الفواتير»: تصدر فاتورة مبيعات بالرسوم.',

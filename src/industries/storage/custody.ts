@@ -90,6 +90,19 @@ export function wStock(filter?: MoveFilter): StorageBalance[] {
 export const wAvail = (ct: string, zone: string): StorageBalance[] =>
   wStock({ ct }).filter((balance) => balance.zone === zone && balance.qty > SAME_QTY);
 
+/** The units on a pallet of a balance: those of a full one, unless its latest receipts came on more pallets or on fewer. */
+export function unitsOnPallet(balance: StorageBalance, perPallet: number): number {
+  const key = balanceKey(balance, balance);
+  let [qty, pallets] = [0, 0];
+  for (const move of wMoves({ ct: balance.ct }).reverse()) {
+    if (move.sign < 0 || balanceKey(move.doc, move) !== key) continue;
+    qty += move.qty;
+    pallets += move.pallets;
+    if (qty >= balance.qty) break;
+  }
+  return pallets === Math.ceil(r4(qty / perPallet)) ? perPallet : qty / pallets;
+}
+
 /**
  * Pallet-days of a client from one date to another, both included: the pallets in store at the end of each day, by
  * the present temperature class of their zone.

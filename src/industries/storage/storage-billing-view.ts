@@ -1,8 +1,8 @@
 import { outcomeText } from '../../documents/sales/billing-outcome.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
-import { L } from '../../kernel/texts.ts';
-import { todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { L, listed } from '../../kernel/texts.ts';
+import { monLabel, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { fmtQ, sum } from '../../ledger/money.ts';
 import { M, Q } from '../../shell/cells.ts';
@@ -33,6 +33,14 @@ const invoiceCell = ({ ct, ym, bill }: StorageCharge): Html =>
       <button class="btn sm" data-a="wmsbillgo" data-id="${ct}" data-ym="${ym}">${L('إصدار', 'Issue')}</button>
     `;
 
+const amountCell = ({ total, late }: StorageCharge): Html => html`
+  ${M(total)}
+  ${
+    late.length > 0 &&
+    html`<span class="s">${L('مع أذونات سُجلت متأخرة: ', 'With documents entered late: ')}${listed(late.map((ym) => monLabel(ym, true)))}</span>`
+  }
+`;
+
 export function storageBilling(): ViewResult {
   const ym = UI.f['wym'] ?? ymAdd(ymOf(todayISO()), -1);
   const charges = wCharges(ym).filter(({ total, bill }) => total > 0 || bill);
@@ -59,7 +67,7 @@ export function storageBilling(): ViewResult {
           { h: L('منصة/يوم مجمد', 'Frozen pallet-days'), ...frozen },
           { h: L('منصة/يوم جاف', 'Ambient pallet-days'), ...ambient },
           { h: L('دخول / خروج', 'In / out'), n: true, f: ({ inP, outP }) => inAndOut(fmtQ(inP), fmtQ(outP)) },
-          { h: L('المبلغ قبل الضريبة', 'Amount excl. VAT'), n: true, f: ({ total }) => M(total) },
+          { h: L('المبلغ قبل الضريبة', 'Amount excl. VAT'), n: true, f: amountCell },
           { h: L('الفاتورة', 'Invoice'), c: true, f: invoiceCell },
         ],
         charges,

@@ -7,7 +7,7 @@ import { audit } from '../../ledger/audit.ts';
 import { type Books, booksOf } from '../../ledger/books.ts';
 import { addDays, MONTHS_AR, monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { contact, role } from '../../ledger/lookups.ts';
+import { contact, role, sale } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
@@ -33,12 +33,14 @@ export function wRates(ct: string): StorageSettings & { own: boolean } {
   };
 }
 
-type ChargeKey = `sto-${Temperature}` | 'hin' | 'hout' | 'min';
+type ChargeKey = `sto-${Temperature}` | 'hin' | 'hout' | 'min' | 'late';
 
 export interface ChargeLine {
   key: ChargeKey;
   qty: number;
   price: number;
+  /** Percent. */
+  disc?: number;
   ar: string;
   en: string;
 }
@@ -52,6 +54,8 @@ export interface StorageCharge {
   outP: number;
   lines: ChargeLine[];
   total: number;
+  /** The earlier months for which it charges documents that were entered after their bill. */
+  late: string[];
   /** The bill for this month, if it is billed. */
   bill?: StorageBill;
 }
@@ -59,9 +63,18 @@ export interface StorageCharge {
 /** The order of storage on invoices. */
 const BILLED_TEMPS: readonly Temperature[] = ['chilled', 'frozen', 'ambient'];
 
-function chargeLines(ym: string, { pd, inP, outP }: Pick<StorageCharge, 'pd' | 'inP' | 'outP'>, ct: string): ChargeLine[] {
+type Measured = Pick<StorageCharge, 'pd' | 'inP' | 'outP'>;
+
+function measure(ct: string, ym: string, documents: readonly StorageDoc[]): Measured {
+  const [from, to] = [`${ym}-01`, monthEnd(ym)];
+  return { pd: wPalletDays(ct, from, to, documents), ...wHandling(ct, from, to, documents) };
+}
+
+const monthAr = (ym: string): string => `${MONTHS_AR[Number(ym.slice(5)) - 1]} ${ym.slice(0, 4)}`;
+
+function chargeLines(ym: string, { pd, inP, outP }: Measured, ct: string): ChargeLine[] {
   const { rates, handIn, handOut, min } = wRates(ct);
-  const month = `${MONTHS_AR[Number(ym.slice(5)) - 1]} ${ym.slice(0, 4)}`;
+  const month = monthAr(ym);
   const line = (key: ChargeKey, qty: number, price: number, ar: string, en: string): ChargeLine => ({
     key,
     qty,
@@ -81,7 +94,44 @@ function chargeLines(ym: string, { pd, inP, outP }: Pick<StorageCharge, 'pd' | '
 }
 
 /** Rounded line by line, as on the invoice. */
-const totalOf = (lines: readonly ChargeLine[]): number => sum(lines, ({ qty, price }) => r2(qty * price));
+const totalOf = (lines: readonly ChargeLine[]): number =>
+  sum(lines, ({ qty, price, disc = 0 }) => r2(qty * price) - r2((r2(qty * price) * disc) / 100));
+
+/**
+ * What documents that were entered after their month was billed change in its charge. Both are priced as today: the bill may
+ * have had other prices.
+ */
+function lateCharges(ct: string, ym: string, books: Books, documents: readonly StorageDoc[]): [ym: string, amount: number][] {
+  const bills = S.wmsBills.filter((bill) => bill.ct === ct && isBilled(bill, books));
+  return bills.flatMap((bill): [string, number][] => {
+    if (bill.ym >= ym) return [];
+    const end = monthEnd(bill.ym);
+    const charged = bills.filter((one) => one === bill || one.late?.includes(bill.ym)).map(({ at }) => at);
+    const isKnown = ({ date, postedAt = '' }: StorageDoc): boolean => date > end || charged.some((at) => postedAt <= at);
+    const known = documents.filter(isKnown);
+    if (known.length === documents.length) return [];
+    const priced = (of: readonly StorageDoc[]): number => totalOf(chargeLines(bill.ym, measure(ct, bill.ym, of), ct));
+    const amount = r2(priced(documents) - priced(known));
+    return amount ? [[bill.ym, amount]] : [];
+  });
+}
+
+const lateTexts = (months: readonly string[]): { ar: string; en: string } => ({
+  ar: `أذونات سُجلت بعد فوترة شهرها - ${months.map(monthAr).join('، ')}`,
+  en: `Documents entered after their month was billed - ${months.join(', ')}`,
+});
+
+/** Adds an amount as a line of its own. Lines can't be negative, so what was charged too much is a discount on the others. */
+function withLate(lines: readonly ChargeLine[], amount: number, months: readonly string[]): ChargeLine[] {
+  if (amount > 0) return [...lines, { key: 'late', qty: 1, price: amount, ...lateTexts(months) }];
+  let left = -amount;
+  return lines.map((line) => {
+    const worth = r2(line.qty * line.price);
+    const less = Math.min(left, worth);
+    left = r2(left - less);
+    return less > 0 ? { ...line, disc: (less / worth) * 100 } : line;
+  });
+}
 
 /** The charge of a client for a month. For many clients use `wCharges`, which reads the books once. */
 export function wCharge(
@@ -90,11 +140,15 @@ export function wCharge(
   books: Books = booksOf(S),
   documents: readonly StorageDoc[] = S.wmsDocs,
 ): StorageCharge {
-  const [from, to] = [`${ym}-01`, monthEnd(ym)];
-  const measured = { pd: wPalletDays(ct, from, to, documents), ...wHandling(ct, from, to, documents) };
-  const lines = chargeLines(ym, measured, ct);
+  const measured = measure(ct, ym, documents);
+  const own = chargeLines(ym, measured, ct);
   const bill = S.wmsBills.find((one) => one.ct === ct && one.ym === ym && isBilled(one, books));
-  return { ct, ym, ...measured, lines, total: totalOf(lines), ...(bill && { bill }) };
+  const changes = bill ? [] : lateCharges(ct, ym, books, documents);
+  const change = sum(changes, ([, amount]) => amount);
+  // What is more than the charge of this month is taken off a later bill.
+  const late = totalOf(own) + change > 0 ? changes.map(([month]) => month) : [];
+  const lines = late.length ? withLate(own, change, late) : own;
+  return { ct, ym, ...measured, lines, total: totalOf(lines), late, ...(bill && { bill }) };
 }
 
 /** The charges of all clients for a month. */
@@ -126,7 +180,7 @@ function invoiceLines(lines: readonly ChargeLine[]): SaleLine[] {
   const books = booksOf(S);
   const storage = books.role('stor_rev') ?? role('service_rev', books);
   const handling = books.role('handl_rev') ?? storage;
-  return lines.map(({ key, qty, price, ar, en }) => {
+  return lines.map(({ key, qty, price, disc = 0, ar, en }) => {
     const service = wItemFor(key);
     const account = key === 'hin' || key === 'hout' ? handling : storage;
     return {
@@ -135,34 +189,51 @@ function invoiceLines(lines: readonly ChargeLine[]): SaleLine[] {
       descEn: en,
       qty,
       price,
-      disc: 0,
+      disc,
       tax: 'S',
       acc: service ? itemAccs(service.id).rev : account,
     };
   });
 }
 
+/** Refuses to bill a month again while a later invoice charges documents that this one would charge, too. */
+function checkNotChargedLater({ ct, ym, at, late = [] }: Readonly<StorageBill>): void {
+  const books = booksOf(S);
+  const later = S.wmsBills.find(
+    (bill) =>
+      bill.ct === ct && bill.at > at && bill.late?.some((month) => [ym, ...late].includes(month)) && isBilled(bill, books),
+  );
+  const no = later && (sale(later.sale)?.no || later.no);
+  if (no)
+    fail(
+      `الفاتورة ${no} تشمل أذونات سُجلت بعد فوترة هذا الشهر أول مرة. ألغها بإشعار دائن أولاً`,
+      `${no} charges documents that were entered after this month was first billed. Credit it first`,
+    );
+}
+
 /** Bills a client for a month. The invoice is issued, or waits for its approval as a draft; the month counts as billed. */
 export const wIssueBill = (ct: string, ym: string): ReturnType<typeof gate> =>
   atomic(() => {
-    const { lines, total, bill: earlier, pd, inP, outP } = wCharge(ct, ym);
+    const { lines, total, bill: earlier, pd, inP, outP, late } = wCharge(ct, ym);
     if (earlier) fail('صدرت فاتورة هذا الشهر للعميل من قبل', 'This month is already invoiced for the client');
     if (!(total > 0)) fail('لا توجد رسوم', 'Nothing to charge');
+    const former = S.wmsBills.filter((bill) => bill.ct === ct && bill.ym === ym && bill.status !== 'void');
+    const last = former.find(({ id }) => !former.some(({ after }) => after === id));
+    if (last) checkNotChargedLater(last);
 
     const client = contact(ct);
     const date = monthEnd(ym) > todayISO() ? todayISO() : monthEnd(ym);
     const no = nextNo('wb');
+    const notes = L('رسوم التخزين والمناولة عن ', 'Storage and handling charges for ') + monLabel(ym, true);
     const invoice = saveSale({
       kind: 'inv',
       ct,
       date,
       due: addDays(date, Number(client?.terms ?? S.settings.paymentTerms) || 0),
       ref: no,
-      notes: L('رسوم التخزين والمناولة عن ', 'Storage and handling charges for ') + monLabel(ym, true),
+      notes: lines.some(({ disc }) => disc) ? `${notes}\n${L('الخصم: ', 'Discount: ')}${nm(lateTexts(late))}` : notes,
       lines: invoiceLines(lines),
     });
-    const former = S.wmsBills.filter((bill) => bill.ct === ct && bill.ym === ym && bill.status !== 'void');
-    const last = former.find(({ id }) => !former.some(({ after }) => after === id));
     keep(S.wmsBills).push({
       id: `WB${uid()}`,
       no,
@@ -176,6 +247,7 @@ export const wIssueBill = (ct: string, ym: string): ReturnType<typeof gate> =>
       status: 'open',
       at: nowISO(),
       by: CURU?.username ?? '',
+      ...(late.length > 0 && { late }),
       ...(last && { after: last.id }),
       turn: nextTurn(ct),
     });

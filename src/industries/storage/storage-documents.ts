@@ -12,7 +12,7 @@ import { fmtQ, r4, SAME_QTY } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { checkDate } from '../../ledger/posting/posting.ts';
 import { balanceKey, isBilled } from './custody.rules.ts';
-import { nextTurn, type StorageBalance, wAvail, wDoc, wSku, wStock, wZone } from './custody.ts';
+import { nextTurn, type StorageBalance, unitsOnPallet, wAvail, wDoc, wSku, wStock, wZone } from './custody.ts';
 import { MOST_PALLETS, type StorageDoc, type StorageDocLine } from './storage-records.rules.ts';
 
 /** Receipts and dispatches of client goods: saved as drafts, posted, cancelled. They post nothing in the books. */
@@ -26,15 +26,33 @@ export type EnteredDoc = Pick<StorageDoc, 'kind' | 'ct' | 'date' | 'zone' | 'ref
   lines: EnteredLine[];
 };
 
-/** The pallets that a quantity takes, or nothing when the size of a full pallet isn't known. */
-export function palletsFor(skuId: string, qty: number): number | undefined {
-  const { perPallet = 0 } = wSku(skuId) ?? {};
-  return perPallet > 0 && qty > 0 ? Math.ceil(r4(qty / perPallet)) : undefined;
+/** The pallets of a line, as the size of a full pallet gives them: those that goods take, or that become empty by a dispatch. */
+export function palletsFor(document: Readonly<EnteredDoc>, line: Readonly<EnteredLine>): number | undefined {
+  const { perPallet = 0 } = wSku(line.sku) ?? {};
+  if (!(Number(line.qty) > 0)) return undefined;
+  if (document.kind === 'out') return emptiedPallets(document, line, perPallet);
+  return perPallet > 0 ? Math.ceil(r4(Number(line.qty) / perPallet)) : undefined;
+}
+
+/** The last goods free all pallets, also when the size of a full one isn't known. */
+function emptiedPallets(dispatch: Readonly<EnteredDoc>, line: Readonly<EnteredLine>, perPallet: number): number | undefined {
+  const key = balanceKey(dispatch, line);
+  const balance = wAvail(dispatch.ct, dispatch.zone).find((stored) => balanceKey(stored, stored) === key);
+  if (!balance) return undefined;
+  let [left, pallets] = [balance.qty - Number(line.qty), balance.pal];
+  for (const other of dispatch.lines)
+    if (other !== line && balanceKey(dispatch, other) === key) {
+      left -= Number(other.qty);
+      pallets -= Number(other.pallets);
+    }
+  if (left > SAME_QTY && !perPallet) return undefined;
+  const needed = left > SAME_QTY ? Math.ceil(r4(left / unitsOnPallet(balance, perPallet))) : 0;
+  return Math.max(0, r4(pallets - needed));
 }
 
 /** Whether the pallets of a line are those of its quantity. Other ones were typed. */
-export const hasUsualPallets = ({ sku, qty, pallets }: Readonly<EnteredLine>): boolean =>
-  (Number(pallets) || undefined) === palletsFor(sku, Number(qty));
+export const hasUsualPallets = (document: Readonly<EnteredDoc>, line: Readonly<EnteredLine>): boolean =>
+  Number(line.pallets) === (palletsFor(document, line) ?? 0);
 
 function checkLine(document: Readonly<EnteredDoc>, line: Readonly<EnteredLine>, number: number): StorageDocLine {
   const sku = wSku(line.sku);
@@ -110,6 +128,16 @@ function checkStock(dispatch: Readonly<StorageDoc>, lines: readonly StorageDocLi
   }
 }
 
+/** Lets all pallets leave with the last goods. Nothing could take them out later, and the client would pay for them. */
+function takeLastPallets(dispatch: Readonly<StorageDoc>, lines: readonly StorageDocLine[]): void {
+  const available = byKey(wAvail(dispatch.ct, dispatch.zone));
+  for (const [key, { qty, pallets }] of totalsOf(dispatch, lines)) {
+    const balance = available.get(key);
+    const line = lines.find((one) => balanceKey(dispatch, one) === key);
+    if (balance && line && balance.qty <= qty + SAME_QTY) line.pallets = r4(line.pallets + balance.pal - pallets);
+  }
+}
+
 /** Posts a draft: it takes its number and moves the client's balances. */
 export const wPost = operation(
   'wPost',
@@ -117,7 +145,10 @@ export const wPost = operation(
     atomic(() => {
       if (draft.status !== 'draft') fail('المستند مرحّل ولا يمكن تعديله', 'The document is posted and cannot be edited');
       const lines = wValidate(draft);
-      if (draft.kind === 'out') checkStock(draft, lines);
+      if (draft.kind === 'out') {
+        checkStock(draft, lines);
+        takeLastPallets(draft, lines);
+      }
 
       const posted = Object.assign(keep(draft as StorageDoc), {
         lines,

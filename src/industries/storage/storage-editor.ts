@@ -60,7 +60,8 @@ function lineChoices({ kind, ct, zone }: EnteredDoc): (line: EnteredLine) => rea
   };
 }
 
-function lineRow({ kind }: EnteredDoc, line: EnteredLine, index: number, options: readonly Option[]): Html {
+function lineRow(entered: EnteredDoc, line: EnteredLine, index: number, options: readonly Option[]): Html {
+  const { kind } = entered;
   const on = (handler: string): string => `${handler}:${index}`;
   const item = (): Html =>
     kind === 'in'
@@ -70,7 +71,8 @@ function lineRow({ kind }: EnteredDoc, line: EnteredLine, index: number, options
           ph: L('اختر من رصيد العميل', 'Choose from client stock'),
         });
   const quantity = (): Html => inp(`w_${index}_qty`, line.qty, { type: 'number', on: on('wqty') });
-  const pallets = (): Html => inp(`w_${index}_pallets`, line.pallets, { type: 'number', follows: hasUsualPallets(line) });
+  const pallets = (): Html =>
+    inp(`w_${index}_pallets`, line.pallets, { type: 'number', follows: hasUsualPallets(entered, line) });
   const lot = (): Html => inp(`w_${index}_lot`, line.lot, { ltr: true });
   const expiry = (): Html => inp(`w_${index}_exp`, line.exp, { type: 'date', max: NO_END });
   return html`
@@ -312,19 +314,21 @@ export function install(): void {
     wmsback: () => (UI.wd ? wEditor() : closeModal()),
   });
   const followQuantity = (index: number): void => {
-    const pallets = palletsFor(chosenIn(index).sku, Number(entry(`w_${index}_qty`)));
-    if (pallets) follow(`w_${index}_pallets`, pallets);
+    wRead();
+    const line = UI.wd?.lines[index];
+    if (UI.wd && line) follow(`w_${index}_pallets`, palletsFor(UI.wd, line));
   };
   const redrawn = (_field: Field, _index: string, kind: string): void => {
     if (kind === 'change') change(() => {});
   };
+  const chosen = (field: Field, index: string, kind: string): void => {
+    followQuantity(Number(index));
+    redrawn(field, index, kind);
+  };
   ON.add({
     wdhead: redrawn,
-    wstk: redrawn,
-    wline(field, index, kind) {
-      followQuantity(Number(index));
-      redrawn(field, index, kind);
-    },
+    wstk: chosen,
+    wline: chosen,
     wqty: (_field, index) => followQuantity(Number(index)),
   });
 }

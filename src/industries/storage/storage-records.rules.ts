@@ -106,6 +106,8 @@ export interface StorageBill {
   status: 'open' | 'void';
   at: string;
   by: string;
+  /** Earlier months whose documents were entered after their bill, and are charged by this one. */
+  late?: string[];
   /** The earlier bill for this month, whose invoice was deleted as a draft or credited in full. */
   after?: string;
   /** Counts the bills and cancelled documents of the client, so that two people can't bill and cancel at the same time. */

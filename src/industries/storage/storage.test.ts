@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { setClock } from '../../kernel/clock.ts';
 import { S, setCURU } from '../../kernel/state.ts';
 import { ltr } from '../../kernel/texts.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
@@ -15,10 +16,12 @@ import {
   deleteStorageDraft,
   type EnteredDoc,
   type EnteredLine,
+  palletsFor,
   saveStorageDoc,
   wPost,
 } from './storage-documents.ts';
 import { saveSku, saveZone } from './storage-master.ts';
+import type { StorageDoc } from './storage-records.rules.ts';
 
 const [MAY, JUNE] = ['2026-05', '2026-06'];
 
@@ -302,6 +305,71 @@ describe('receipts and dispatches', () => {
   });
 });
 
+describe('documents entered after their month was billed', () => {
+  const on = (date: string) => setClock(() => Date.parse(`${date}T09:00:00Z`));
+  const totals = () => S.wmsBills.map(({ ym, total, late }) => [ym, total, ...(late ?? [])]);
+  const credit = () => issueSale(saveSale(newCreditNoteFrom(S.wmsBills.at(-1)?.sale ?? '')).id);
+
+  /** 10 chilled pallets from 21 May: 110 pallet-days of 6, and 10 × 25. Then all prices double. */
+  beforeEach(() => {
+    on('2026-05-21');
+    move('in', 'dates', '2026-05-21', 'Z1', 10);
+    on('2026-06-01');
+    wIssueBill('dates', MAY);
+    saveStorageRates({ rates: { ambient: 7, chilled: 12, frozen: 16 }, handIn: 50, handOut: 50, min: 0 });
+    on('2026-06-03');
+  });
+
+  test('are charged once, with the next bill, on a line of their own', () => {
+    // 2 × 11 days × 12 and 2 × 50; then 12 × 30 × 12 for June.
+    move('in', 'dates', '2026-05-21', 'Z1', 2);
+    on('2026-07-01');
+    wIssueBill('dates', JUNE);
+    expect(S.sales.at(-1)?.lines.map(({ descEn, qty, price }) => [descEn, qty, price])).toEqual([
+      ['Chilled storage - 2026-06', 360, 12],
+      ['Documents entered after their month was billed - 2026-05', 1, 364],
+    ]);
+    on('2026-07-02');
+    wIssueBill('dates', '2026-07');
+    expect(totals()).toEqual([
+      [MAY, 910],
+      [JUNE, 4684, MAY],
+      ['2026-07', 4464],
+    ]);
+  });
+
+  test('are taken off the next bill when less was stored', () => {
+    // 4 pallets had left on 22 May: 40 pallet-days of 12 less, and 4 × 50 more.
+    move('out', 'dates', '2026-05-22', 'Z1', 4);
+    on('2026-07-01');
+    wIssueBill('dates', JUNE);
+    const invoice = S.sales.at(-1);
+    expect([totals()[1], invoice && docTotals(invoice).net]).toEqual([[JUNE, 1880, MAY], 1880]);
+    expect(invoice?.notes).toContain('Discount: Documents entered after their month was billed - 2026-05');
+  });
+
+  test('are not charged twice when either month is billed again', () => {
+    move('in', 'dates', '2026-05-21', 'Z1', 2);
+    const may = S.wmsBills[0]?.sale ?? '';
+    on('2026-07-01');
+    wIssueBill('dates', JUNE);
+    issueSale(saveSale(newCreditNoteFrom(may)).id);
+    expect(refusal(() => wIssueBill('dates', MAY))).toBe(
+      'INV-00002 charges documents that were entered after this month was first billed. Credit it first',
+    );
+    credit();
+    on('2026-07-02');
+    wIssueBill('dates', MAY);
+    wIssueBill('dates', JUNE);
+    // All 12 pallets in May: 132 × 12 and 12 × 50.
+    expect(totals().slice(2)).toEqual([
+      [MAY, 2184],
+      [JUNE, 4320],
+    ]);
+    expect(checkBooks(S)).toEqual([]);
+  });
+});
+
 describe('two people at the same time', () => {
   const twice = (run: () => unknown) => refusedAfter(run, run);
 
@@ -364,6 +432,41 @@ test('how full the zones are, and what expires', () => {
   for (const zone of S.wmsZones) zone.cap = 0;
   expect(occupancy(wStock()).percent).toBe(0);
   expect(expiringBy('2026-08-14', wStock()).map(({ exp }) => exp)).toEqual(['2026-07-01']);
+});
+
+/** Lets boxes leave, one dispatch after the other, with the pallets that are proposed. Returns the pallets in store after each. */
+const palletsAfter = (...quantities: number[]): number[] =>
+  quantities.map((qty) => {
+    const entered = document('out', 'dates', '2026-06-02', 'Z1', { qty });
+    for (const line of entered.lines) line.pallets = palletsFor(entered, line) ?? '';
+    wPost(saveStorageDoc(entered));
+    return wStock({ ct: 'dates' })[0]?.pal ?? 0;
+  });
+
+describe('pallets leave when they are empty', () => {
+  test.each([
+    ['full ones', [[100, 3]], 40, [15, 15, 15, 55], [3, 2, 2, 0]],
+    ['one for each of many small receipts', Array(5).fill([10, 1]), 40, [1, 9, 35, 5], [5, 4, 1, 0]],
+    ['loaded higher than usual', [[100, 2]], 40, [49, 1, 50], [2, 1, 0]],
+    ['none left by earlier dispatches', [[100, 0]], 40, [50, 50], [0, 0]],
+    ['of unknown size', [[100, 3]], 0, [60, 40], [3, 0]],
+  ])('%s', (_, receipts, perPallet, quantities, left) => {
+    Object.assign(S.wmsSkus[0] as object, { perPallet });
+    for (const [qty = 0, pallets = 0] of receipts) posted('in', 'dates', '2026-06-01', 'Z1', { qty, pallets });
+    expect(palletsAfter(...quantities)).toEqual(left);
+  });
+
+  test('also when two lines, or two drafts, take the last goods', () => {
+    posted('in', 'dates', '2026-06-01', 'Z1', { qty: 80, pallets: 2 });
+    const entered = document('out', 'dates', '2026-06-02', 'Z1', { qty: 30 }, { qty: 30 });
+    for (const line of entered.lines) line.pallets = palletsFor(entered, line) ?? '';
+    expect(entered.lines.map(({ pallets }) => pallets)).toEqual([1, 0]);
+    const [first, second] = [40, 40].map((qty) => saveStorageDoc(document('out', 'dates', '2026-06-02', 'Z1', { qty })));
+    wPost(first as StorageDoc);
+    expect(wStock().map(({ qty, pal }) => [qty, pal])).toEqual([[40, 2]]);
+    wPost(second as StorageDoc);
+    expect(wStock()).toEqual([]);
+  });
 });
 
 describe('zones and items', () => {

@@ -1,4 +1,4 @@
-import { wSku, wStock, wZone } from '../../industries/storage/custody.ts';
+import { wAvail, wSku, wStock, wZone } from '../../industries/storage/custody.ts';
 import { type EnteredDoc, type EnteredLine, hasUsualPallets, palletsFor } from '../../industries/storage/storage-documents.ts';
 import { isEditing, wBlankLine, wEditor, wRead } from '../../industries/storage/storage-editor.ts';
 import type { StorageSku } from '../../industries/storage/storage-records.rules.ts';
@@ -30,17 +30,17 @@ const lineOf = (lines: EnteredLine[], { sku, lot, exp }: Goods): EnteredLine =>
   );
 
 /** Counts one unit and returns the message for the user. */
-function addUnit(line: EnteredLine, sku: Readonly<StorageSku>): string {
-  const isUsual = !line.lpns?.length && hasUsualPallets(line);
+function addUnit(entered: EnteredDoc, line: EnteredLine, sku: Readonly<StorageSku>): string {
+  const isUsual = !line.lpns?.length && hasUsualPallets(entered, line);
   line.qty = r4(Number(line.qty) + 1);
-  if (isUsual) line.pallets = palletsFor(sku.id, line.qty) ?? line.pallets;
+  if (isUsual) line.pallets = palletsFor(entered, line) ?? line.pallets;
   return `${nm(sku)} × ${fmtQ(line.qty)}`;
 }
 
-function receiveUnit({ lines }: EnteredDoc, sku: Readonly<StorageSku>): string {
-  const line = lineFor(lines, (line) => line.sku === sku.id && !line.lot);
+function receiveUnit(receipt: EnteredDoc, sku: Readonly<StorageSku>): string {
+  const line = lineFor(receipt.lines, (line) => line.sku === sku.id && !line.lot);
   line.sku = sku.id;
-  return addUnit(line, sku);
+  return addUnit(receipt, line, sku);
 }
 
 /** Takes one unit of the stock that expires first. */
@@ -52,7 +52,7 @@ function dispatchUnit(dispatch: EnteredDoc, sku: Readonly<StorageSku>): string {
   if (!first) fail('لا يوجد رصيد من هذا الصنف', 'No stock of this item');
 
   dispatch.zone ||= first.zone;
-  return addUnit(lineOf(dispatch.lines, first), sku);
+  return addUnit(dispatch, lineOf(dispatch.lines, first), sku);
 }
 
 function dispatchPallet(dispatch: EnteredDoc, pallet: Readonly<Pallet>): string {
@@ -68,7 +68,9 @@ function dispatchPallet(dispatch: EnteredDoc, pallet: Readonly<Pallet>): string 
 
   dispatch.zone = pallet.zone;
   const line = lineOf(lines, pallet);
-  line.qty = r4(Number(line.qty) + pallet.qty);
+  // Boxes may have left from a pallet that stayed.
+  const stored = wAvail(ct, pallet.zone).find((balance) => isOnLine(pallet, balance, balance));
+  line.qty = Math.min(r4(Number(line.qty) + pallet.qty), stored?.qty ?? Number.POSITIVE_INFINITY);
   line.pallets = r4(Number(line.pallets) + 1);
   line.lpns = [...(line.lpns ?? []), pallet.lpn];
   return pallet.lpn;

@@ -155,7 +155,7 @@ describe('scanning', () => {
     scanIntoStorage(dispatch, 'WR-00001-01');
     expect(lines(dispatch)).toEqual([
       ['OIL', 90, 2, 'L2', 'WR-00001-02', 'WR-00001-01'],
-      ['OIL', 1, 1, 'L1'],
+      ['OIL', 1, 0, 'L1'],
     ]);
     expect(scanIntoStorage(dispatch, 'nothing')).toBeUndefined();
   });
