@@ -35,7 +35,7 @@ export interface PosSettings {
   card: string;
   /** Width of the receipt paper in millimetres. */
   width: number;
-  /** Sells more than is in stock. The rest is delivered later, by the invoice. */
+  /** Sells more than is in stock. The rest is delivered when it comes in. */
   neg: boolean;
   footer: string;
 }

@@ -1,0 +1,102 @@
+import { atomic } from '../../kernel/atomic.ts';
+import { S } from '../../kernel/state.ts';
+import { item, sale, stockDoc } from '../../ledger/lookups.ts';
+import { r4, SAME_QTY, sumQty } from '../../ledger/money.ts';
+import { type ImpliedMove, lineMoves } from '../../ledger/posting/stock-entry.ts';
+import type { Sale, StockDoc, StockDocLine } from '../../ledger/records.ts';
+import { undelivered } from '../../ledger/stock/awaited-goods.ts';
+import { cancelStockDoc, itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { needsApproval } from '../../tenancy/approvals/approvals.ts';
+import { can } from '../../tenancy/rights.ts';
+import { isTillSale } from './till.rules.ts';
+import { unsellable } from './till.ts';
+import { posWh } from './till-settings.ts';
+
+/** Goods that the till has sold before their receipt was entered leave the stock as soon as they are in the books. */
+
+const MEMO = 'POS';
+
+const incoming = (d: Readonly<StockDoc>): ImpliedMove[] =>
+  d.lines.flatMap((line) => lineMoves(d, line)).filter(({ qty }) => qty > 0);
+
+/** When each item of a warehouse was last counted or adjusted. What was sold before is no longer in its books. */
+function countedIn(warehouse: string): ReadonlyMap<string, string> {
+  const counted = new Map<string, string>();
+  const note = (id: string, at: string): void => {
+    if (at > (counted.get(id) ?? '')) counted.set(id, at);
+  };
+  const counts = new Map<string, string>();
+  for (const { id, wh, status, adj, at } of S.counts)
+    if (wh === warehouse && status !== 'cancelled' && stockDoc(adj)?.status !== 'cancelled') counts.set(id, at);
+  for (const { cnt, item, at } of S.countScans) if (counts.has(cnt)) note(item, at);
+  for (const { kind, status, wh, countId = '', creditNote, mfg, created, date, lines } of S.stockDocs) {
+    if (kind !== 'adj' || status !== 'posted' || wh !== warehouse || creditNote || mfg) continue;
+    // Opening stock is entered later than its day.
+    const [at = created] = [counts.get(countId) ?? created, `${date}T24`].sort();
+    for (const line of lines) if (line.qty) note(line.item, at);
+  }
+  return counted;
+}
+
+/** Delivers goods that have come into the warehouse of the till to the sales that wait for them, the oldest first. */
+function deliverWaiting(posted: Readonly<StockDoc>): void {
+  const moves = incoming(posted);
+  if (!moves.length || !can('inv.create') || !S.sales.some(isTillSale)) return;
+  const { id: wh } = posWh();
+  // Somebody has to say which units with a serial number were sold.
+  const isReady = (move: ImpliedMove): boolean => move.wh === wh && item(move.item)?.track !== 'serial';
+  const items = new Set(moves.filter(isReady).map((move) => move.item));
+  if (!items.size) return;
+  const counted = countedIn(wh);
+  const linesFor = (invoice: Readonly<Sale>): StockDocLine[] =>
+    undelivered(invoice).flatMap(({ item: id, qty }) => {
+      if (!items.has(id) || (invoice.issuedAt ?? '') <= (counted.get(id) ?? '')) return [];
+      const there = Math.min(qty, r4(itemQty(id, wh) - unsellable(id, wh)));
+      return there > SAME_QTY ? [{ item: id, qty: there }] : [];
+    });
+  // Most sales have left with their own delivery. Asking that first saves time.
+  const mayWait = ({ dn, lines }: Readonly<Sale>): boolean => sumQty(lines) - sumQty(stockDoc(dn)?.lines ?? []) > SAME_QTY;
+  for (const invoice of S.sales.filter((sold) => isTillSale(sold) && mayWait(sold))) {
+    const lines = linesFor(invoice);
+    const date = invoice.date > posted.date ? invoice.date : posted.date;
+    const delivery: StockInput = { kind: 'dn', date, wh, ct: invoice.ct, memo: MEMO, invoiced: invoice.id, lines };
+    if (lines.length && !needsApproval('stockDocs', delivery)) postStockDoc(delivery);
+  }
+}
+
+/** Takes back such deliveries, the newest first, until all goods of a document that is being cancelled are there again. */
+function takeBack(d: Readonly<StockDoc>, date: string | undefined): void {
+  const moves = incoming(d);
+  const deliveries = moves.length
+    ? S.stockDocs.filter(
+        ({ id, kind, status, memo, invoiced, created }) =>
+          kind === 'dn' && status === 'posted' && memo === MEMO && created >= d.created && invoiced && sale(invoiced)?.dn !== id,
+      )
+    : [];
+  for (const { id, wh, lines } of deliveries.toReversed()) {
+    const isShort = ({ item }: StockDocLine): boolean =>
+      itemQty(item, wh) < sumQty(moves.filter((move) => move.item === item && move.wh === wh)) - SAME_QTY;
+    if (lines.some(isShort)) cancelStockDoc(id, date);
+  }
+}
+
+export function install(): void {
+  postStockDoc.wrap(
+    'till',
+    (earlier) => (input) =>
+      atomic(() => {
+        const posted = earlier(input);
+        deliverWaiting(posted);
+        return posted;
+      }),
+  );
+  cancelStockDoc.wrap(
+    'till',
+    (earlier) => (id, date) =>
+      atomic(() => {
+        const d = stockDoc(id);
+        if (d?.status === 'posted') takeBack(d, date);
+        earlier(id, date);
+      }),
+  );
+}
