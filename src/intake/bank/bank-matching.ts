@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
 import { isFx, worthOf } from '../../ledger/documents/exchange.ts';
-import { contact } from '../../ledger/lookups.ts';
+import { contact, openBooks } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
@@ -12,7 +12,8 @@ import { type BankBookItem, bLinked, inDateOrder, itemsOn } from './bank-book.ts
 import { type Keyword, keywordsOf, ruleFor } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { numberOf } from './bank-suggestion.ts';
-import { cardsOnTheWay, isCardPayment, takePayment } from './card-sales.ts';
+import { CARD_ROLE } from './card-sales.rules.ts';
+import { cardsOnTheWay, isCardPayment, namesCards, takePayment } from './card-sales.ts';
 import { type EntryMatches, matchEntries, type Named, UNSURE, withoutZeros } from './entry-matches.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
 import { fromAwaited } from './own-transfers.ts';
@@ -39,6 +40,8 @@ interface Side {
 
 interface Context {
   keywords: Keyword[];
+  /** Those of rules such as "POS is revenue", once card sales have an account of their own. */
+  cardKeywords: Keyword[];
   sideOf: (amount: number) => Side;
   /** What the books hold on each account and no line stands for yet, by amount. */
   books: Map<string, Map<number, BankBookItem[]>>;
@@ -133,7 +136,15 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
     yield;
     if (!books.has(acc)) books.set(acc, yield* itemsToMatch(acc));
   }
-  return { keywords: keywordsOf(S.bankRules), sideOf: (amount) => sides.get(amount > 0) as Side, books };
+  const isForCards = ({ rule, text }: Keyword): boolean =>
+    rule.kind === 'revenue' && rule.dir === 'in' && namesCards(text) && !!openBooks.role(CARD_ROLE);
+  const keywords = keywordsOf(S.bankRules);
+  return {
+    keywords: keywords.filter((keyword) => !isForCards(keyword)),
+    cardKeywords: keywords.filter(isForCards),
+    sideOf: (amount) => sides.get(amount > 0) as Side,
+    books,
+  };
 }
 
 /** A line with its text, as it is searched, and the open documents of which it has the number. */
@@ -190,6 +201,9 @@ function* entriesFor(lines: readonly ReadLine[], { books, sideOf }: Context): Ge
   return matches;
 }
 
+/** Whether the text of a line names a party or a document. */
+const isNamed = ({ text, documents }: ReadLine, side: Side): boolean => documents.length > 0 || partiesIn(text, side).length > 0;
+
 /** Finds the lines that pay card sales of the till, unless they name a customer or an invoice. */
 function* findCardPayments(lines: readonly ReadLine[], context: Context, { found }: EntryMatches): Generator<void, void> {
   const cards = cardsOnTheWay(lines.map(({ line }) => line));
@@ -197,10 +211,9 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context, { found
   const others: ReadLine[] = [];
   for (const read of lines) {
     yield;
-    const { line, text, documents } = read;
+    const { line, text } = read;
     if (line.amt < 0 || found.has(line.id)) continue;
-    const isNamed = documents.length > 0 || partiesIn(text, context.sideOf(line.amt)).length > 0;
-    const payment = !isNamed && isCardPayment(line, text) && takePayment(line, cards);
+    const payment = isCardPayment(line, text) && !isNamed(read, context.sideOf(line.amt)) && takePayment(line, cards);
     if (payment) found.set(line.id, payment);
     else others.push(read);
   }
@@ -210,7 +223,7 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context, { found
   for (const [id, sale] of sales.found) found.set(id, { ...sale, kind: 'transfer', acc: cards.account, conf: UNSURE });
 }
 
-function fromRules(text: string, received: boolean, { keywords }: Context): BankSuggestion | undefined {
+function fromRules(text: string, received: boolean, keywords: readonly Keyword[]): BankSuggestion | undefined {
   const rule = ruleFor(keywords, text, received ? 'in' : 'out');
   if (!rule) return undefined;
   const { id, kind, ct, acc, kw } = rule;
@@ -314,25 +327,25 @@ export function bWithDocs(
   return { ...suggestion, alloc, ...(money > worth && money <= worth * (1 + MARKUP) && { inFull: true }) };
 }
 
-function bSuggest(
-  { line, text, documents }: ReadLine,
-  context: Context,
-  { found, unsure }: EntryMatches,
-): BankSuggestion | undefined {
+function bSuggest(read: ReadLine, context: Context, { found, unsure }: EntryMatches): BankSuggestion | undefined {
+  const { line, text, documents } = read;
   const received = line.amt > 0;
   const amount = Math.abs(line.amt);
   const side = context.sideOf(line.amt);
+  const awaited = fromAwaited(line);
   const suggestion =
     found.get(line.id) ??
-    fromAwaited(line) ??
-    fromRules(text, received, context) ??
+    (awaited && !isNamed(read, side) ? awaited : undefined) ??
+    fromRules(text, received, context.keywords) ??
     fromNumber(documents, side) ??
     fromNameOrAmount(text, amount, side) ??
+    // Not for a "DEPOSIT", which has the letters of "POS".
+    (isCardPayment(line, text) ? fromRules(text, received, context.cardKeywords) : undefined) ??
     (received ? undefined : fromNarrative(text, amount));
   if (!suggestion) return undefined;
-  const isNamed = ({ document }: OpenDocument): boolean => documents.includes(document);
+  const isMeant = ({ document }: OpenDocument): boolean => documents.includes(document);
   const own = side.byParty.get(suggestion.ct ?? '') ?? [];
-  const open = [...own.filter(isNamed), ...own.filter((document) => !isNamed(document))];
+  const open = [...own.filter(isMeant), ...own.filter((document) => !isMeant(document))];
   const settling = bWithDocs(suggestion, line, open);
   if (unsure.has(line.id)) settling.conf = Math.min(UNSURE, settling.conf ?? 0);
   // The next lines find what this one leaves.

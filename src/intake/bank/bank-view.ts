@@ -88,7 +88,7 @@ const ruleTable = (uses = usesOfRules()): Html =>
 
 /** Says that payments of the bank for card sales would count twice. */
 function cardsBand(account: string): Html {
-  const mayOpen = can('setup.manage');
+  const mayOpen = can('setup.manage') && can('gl.post');
   const entered = L(
     'سبق أن سجّلت نقطة البيع مبيعات البطاقات على هذا الحساب.',
     'The till has entered its card sales on this account already.',
@@ -99,8 +99,8 @@ function cardsBand(account: string): Html {
         'If what the bank pays for them is entered as revenue, they count twice.',
       )
     : L(
-        'لا تسجّل ما يدفعه البنك عنها إيراداً: يفتح لها حساباً مستقلاً من يملك صلاحية الإعدادات.',
-        "Don't enter what the bank pays for them as revenue: someone who may change the settings can open an account for them.",
+        'لا تسجّل ما يدفعه البنك عنها إيراداً، بل اطلب من مدير النظام أن يفتح لها حساباً مستقلاً.',
+        "Don't enter what the bank pays for them as revenue: ask your administrator to open an account for them.",
       );
   return html`
     <div class="warn row">

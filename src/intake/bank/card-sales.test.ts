@@ -60,6 +60,7 @@ test.each<[text: string, isPaid: boolean]>([
   ['استرداد مشتريات نقاط البيع', false],
   ['CASH DEPOSIT CARD 4411', false],
   ['CREDIT CARD PAYMENT', false],
+  ['CREDIT CARD SALES', true],
 ])('whether the bank pays card sales with "%s": %s', (desc, isPaid) => {
   expect(isCardPayment({ desc, amt: 5 } as BankLine)).toBe(isPaid);
 });
@@ -99,10 +100,12 @@ test('card sales count once, although the bank pays later and keeps a commission
   expect(bRecData(BANK)).toMatchObject({ deposits: [], cheques: [] });
 
   // What the till has not sold is not taken from there.
-  receive([5, 'MADA POS', 29.7], [6, 'MADA POS', 55]);
-  expect(proposals().slice(-2)).toEqual([
+  receive([5, 'MADA POS', 29.7], [6, 'MADA POS', 55], [6, 'CASH DEPOSIT', 60]);
+  expect(proposals().slice(-3)).toEqual([
     [cards, 0.9],
     ['4101', 0.92],
+    // The rule is for "POS".
+    [undefined, undefined],
   ]);
   expect(checkBooks(S)).toEqual([]);
 });

@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { addDays } from '../../ledger/dates.ts';
-import { entry, openBooks } from '../../ledger/lookups.ts';
+import { acc as accountOf, entry, openBooks } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine, type BankSuggestion, entryOf } from './bank.rules.ts';
@@ -15,18 +15,26 @@ const words = (...patterns: string[]): RegExp => new RegExp(`(?<!\\p{L})(?:${pat
 
 /** Letters and digits as `bNorm` gives them. */
 const CARDS = words(
-  'pos|point of sales?|mada|k-?net|benefit ?(?:pay)?|naps|oman ?net|merchant|visa|master ?card|amex|cards?',
-  '(?:ال)?مدي|كي ?نت|بنفت|نقاط (?:ال)?بيع|نقطه (?:ال)?بيع|(?:ال)?بطاقات|(?:مبيعات|عمليات|مدفوعات) (?:ال)?شبكه',
+  'pos|point of sales?|mada|k[- ]?net|benefit ?(?:pay)?|naps|oman ?net|merchant|visa|master ?card|amex|cards?',
+  '(?:ال)?مدي|كي[- ]?نت|بنفت|نقاط (?:ال)?بيع|نقطه (?:ال)?بيع|(?:ال)?بطاقات|(?:مبيعات|عمليات|مدفوعات) (?:ال)?شبكه',
 );
 /** Refunds, cash that was paid in with a card, and payments to a credit card. */
 const OTHERS = words(
-  'refund|reversal|reversed|returned|purchase|cash|atm|cdm|credit card|payment received|thank you',
+  'refund|reversal|reversed|returned|purchase|cash|atm|cdm|credit card(?! (?:sales|settlement))|payment received|thank you',
   'استرداد|مسترد|مسترده|استرجاع|عكس|مرتجع|شراء|مشتريات|نقدي|نقدا|صراف|ائتمان|ائتمانيه',
 );
 
-/** Whether the bank seems to pay card sales with a line. `text` is as `bNorm` gives it. */
-export const isCardPayment = ({ amt, desc }: Readonly<BankLine>, text = bNorm(desc)): boolean =>
-  amt > 0 && CARDS.test(text) && !OTHERS.test(text);
+/** Whether a text from `bNorm` is about payments for card sales. */
+export const namesCards = (text: string): boolean => CARDS.test(text) && !OTHERS.test(text);
+
+const isCreditCard = (code: string): boolean => {
+  const account = accountOf(code);
+  return /credit card|ائتمان/i.test(`${account?.en} ${account?.ar}`);
+};
+
+/** Whether the bank seems to pay card sales with a line. */
+export const isCardPayment = ({ amt, desc, acc }: Readonly<BankLine>, text = bNorm(desc)): boolean =>
+  amt > 0 && namesCards(text) && !isCreditCard(acc);
 
 /** The most that banks keep of card payments. */
 const MOST_KEPT = 0.03;

@@ -41,8 +41,9 @@ function transfer(line: BankLine, acc: string): void {
 test('a transfer is posted once, also when both statements were imported before', () => {
   const [paid, received, other] = [imported(BANK, -900), imported(CASH, 900, '2026-07-02'), imported(CASH, 900, '2026-07-20')];
   transfer(paid, CASH);
-  expect([received.sug?.kind, other.sug]).toEqual(['match', null]);
-  expect(completed(approveConfident(CASH))).toMatchObject({ posted: 1 });
+  // Nothing but the amount tells that it is the same money.
+  expect([received.sug?.kind, received.sug?.conf, other.sug]).toEqual(['match', 0.75, null]);
+  bPost(received);
   expect([bal(CASH), bal(BANK), received.how]).toMatchObject([900, -900, { t: 'match' }]);
   transfer(other, BANK);
   expect(bal(CASH)).toBe(1800);
@@ -64,6 +65,8 @@ test('both lines wait for the approval of a transfer', () => {
     transfer(paid, CASH);
     const request = S.requests.at(-1);
     expect(received.sug?.whyEn).toBe(`The transfer awaits approval as ${request?.no}`);
+    // A customer may pay the same amount.
+    expect(imported(CASH, 20_000, '2026-07-02', `CUSTOMER ${request?.no}`).sug?.ct).toBe('cust');
     bPost(received);
     expect([S.requests.at(-1), received.status]).toEqual([request, 'pending']);
     as('cfo');

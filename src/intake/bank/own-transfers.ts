@@ -20,12 +20,14 @@ export function otherAccount({ acc, ct }: BankSuggestion): string | undefined {
   return account?.cash && account.role !== CARD_ROLE ? account.code : undefined;
 }
 
-const isNear = (day: string, { date }: Line): boolean => Math.abs(daysBetween(day, date)) <= DAYS;
+const daysTo = ({ date }: Line, day = ''): number => Math.abs(daysBetween(day, date));
+const isNear = (day: string, line: Line): boolean => daysTo(line, day) <= DAYS;
 
 /** The transfer with another account that a line belongs to, if it is posted. */
 export const postedTransfer = (line: Line, account: string): Readonly<JournalEntry> | undefined =>
   candidatesFor(line)
     .map((item) => item.entry)
+    .sort((a, b) => daysTo(line, a.date) - daysTo(line, b.date))
     .find(
       ({ date, lines, reversedBy, reversalOf }) =>
         !reversedBy &&
@@ -39,13 +41,18 @@ const isSameTransfer = (line: Line, { kind, date = '', amount = 0, counterAcc, b
   !!bankLine && counterAcc === line.acc && (kind === 'pay' ? amount : -amount) === line.amt && isNear(date, line);
 
 /** The request for the transfer that a line belongs to, if it waits for approval. */
-export const awaitedTransfer = (line: Line): Readonly<ApprovalRequest> | undefined =>
-  S.requests.find(
-    ({ id, status, payload }) =>
-      status === 'pending' &&
-      isSameTransfer(line, payload ?? {}) &&
-      !S.bankLines.some(({ acc, how }) => acc === line.acc && how?.t === 'request' && how.id === id),
-  );
+export function awaitedTransfer(line: Line): Readonly<ApprovalRequest> | undefined {
+  const daysToIt = ({ payload }: Readonly<ApprovalRequest>): number => daysTo(line, (payload as Voucher).date);
+  const [nearest] = S.requests
+    .filter(
+      ({ id, status, payload }) =>
+        status === 'pending' &&
+        isSameTransfer(line, payload ?? {}) &&
+        !S.bankLines.some(({ acc, how }) => acc === line.acc && how?.t === 'request' && how.id === id),
+    )
+    .sort((a, b) => daysToIt(a) - daysToIt(b));
+  return nearest;
+}
 
 /** Proposes the transfer that waits for approval. */
 export function fromAwaited(line: Line): BankSuggestion | undefined {
@@ -69,10 +76,13 @@ export function proposeToOther(line: Line, account: string): void {
     other.amt === -line.amt &&
     (!other.sug || (other.sug.acc === line.acc && other.sug.src !== 'user')) &&
     isNear(line.date, other);
-  const [other, ...more] = S.bankLines.filter(isOther);
+  const others = S.bankLines.filter(isOther);
+  const other = others.find(({ sug }) => sug) ?? others[0];
   if (!other) return;
   const posted = entry(entryOf(line));
-  const days = Math.abs(daysBetween(line.date, other.date));
-  const found = posted ? suggestionFor({ entry: posted, amt: other.amt }, days, !more.length) : fromAwaited(other);
+  // Without a rule that says so, it may be another payment of the same amount.
+  const found = posted
+    ? suggestionFor({ entry: posted, amt: other.amt }, daysTo(line, other.date), !!other.sug)
+    : fromAwaited(other);
   if (found) keep(other).sug = found;
 }

@@ -95,7 +95,9 @@ export function gatewayPanel(): Html | false {
       row(
         button('paycfgsave', L('حفظ', 'Save'), 'primary'),
         config?.configured && button('pydel', L('فصل البوابة', 'Disconnect')),
-        !hasClearingAccount('pay_clear') && button('pyacc', L('إنشاء حساب تحصيل إلكتروني', 'Create a collections account')),
+        !hasClearingAccount('pay_clear') &&
+          can('gl.create') &&
+          button('pyacc', L('إنشاء حساب تحصيل إلكتروني', 'Create a collections account')),
       )
     }
   `;

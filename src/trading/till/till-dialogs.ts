@@ -14,6 +14,7 @@ import { fld, inp, sel, v, vn } from '../../shell/fields.ts';
 import { ico } from '../../shell/icons.ts';
 import { tell } from '../../shell/messages.ts';
 import { OPT } from '../../shell/options.ts';
+import { can } from '../../tenancy/rights.ts';
 import type { PosSettings } from './till.rules.ts';
 import { dayReportHTML, posReceiptHTML } from './till-receipt.ts';
 import { type DayReport, dayReport } from './till-report.ts';
@@ -203,7 +204,7 @@ export function editSettings(): void {
         ${fld(L('مستودع البيع', 'Selling warehouse'), sel('ps_wh', OPT.whs(), posWh().id), 'full')}
         ${fld(L('حساب النقدية', 'Cash account'), sel('ps_cash', OPT.cash(), accounts.cash))}
         ${fld(CC() === 'SA' ? L('حساب البطاقات / مدى', 'Card / mada account') : L('حساب البطاقات', 'Card account'), sel('ps_card', OPT.cash(), accounts.card))}
-        ${accounts.card !== openBooks.role('card_clear') && cardsHint(accounts.card)}
+        ${accounts.card !== openBooks.role('card_clear') && can('gl.post') && cardsHint(accounts.card)}
         ${fld(
           L('عرض الإيصال', 'Receipt width'),
           sel(
