@@ -17,7 +17,7 @@ import {
   unreceived,
 } from '../../ledger/stock/awaited-goods.ts';
 import { RETURNED_WITH, returnable } from '../../ledger/stock/returned-goods.ts';
-import { itemQty, postStockDoc, type StockInput, stockMap, withCost } from '../../ledger/stock/stock.ts';
+import { countedAgainst, itemQty, postStockDoc, type StockInput, stockMap, withCost } from '../../ledger/stock/stock.ts';
 import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
@@ -198,7 +198,7 @@ function warehouseFields({ kind, wh, wh2 }: EditedDocument): Html {
 
 function offsetField(seed: StockSeed): Html {
   const accounts = OPT.accs((account) => ['expense', 'equity', 'revenue'].includes(account.type));
-  return fld(L('الحساب المقابل', 'Offset account'), sel('s_acc', accounts, seed.adjAcc ?? role('inv_adj')));
+  return fld(L('الحساب المقابل', 'Offset account'), sel('s_acc', accounts, seed.adjAcc ?? countedAgainst() ?? role('inv_adj')));
 }
 
 /** Opens the editor of a new document. */

@@ -93,7 +93,7 @@ export function undelivered(invoice: Stored<Sale>): Goods[] {
 }
 
 /** The accounts of goods on a bill: those of the inventory, and the one for receipts without a bill. */
-const goodsAccounts = (): string[] => [role('grni'), ...invAccounts()];
+export const goodsAccounts = (): string[] => [role('grni'), ...invAccounts()];
 
 /** The lines of a bill for goods that a receipt brings into stock. For many bills, pass the accounts. */
 export const goodsLines = ({ lines }: Pick<Bill, 'lines'>, accounts = goodsAccounts()): Stored<BillLine>[] =>

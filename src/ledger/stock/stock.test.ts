@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { bal, invGL } from '../balances/balances.ts';
+import { approveBill, saveBill } from '../documents/bills.ts';
 import { entry, item, role } from '../lookups.ts';
 import type { Item, StockDoc } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
@@ -10,6 +11,7 @@ import { ledgerOf, openCompany, refusal, TODAY } from '../testing/testing.ts';
 import {
   avgCost,
   cancelStockDoc,
+  countedAgainst,
   expectedLines,
   itemQty,
   itemValue,
@@ -134,6 +136,29 @@ test('what each kind of document posts', () => {
     ['PIPE', -2],
   ]);
   expect([even.je, even.total]).toEqual([undefined, 0]);
+});
+
+test('goods are found against the opening balances until some were bought or moved', () => {
+  const billed = (acc: string) => () => {
+    const lines = [{ desc: 'x', qty: 1, price: 10, disc: 0, tax: 'O', acc }];
+    approveBill(saveBill({ ct: 'sup', date: TODAY, lines }).id);
+  };
+  const opening = role('opening');
+  const steps: [step: () => unknown, account: string | undefined][] = [
+    [() => doc('adj', [['PIPE', 2, 5]], { adjAcc: opening }), opening],
+    [billed(role('rent')), opening],
+    [() => cancelStockDoc(doc('grn', [['BOLT', 2, 5]]).id), opening],
+    [billed(role('cogs')), undefined],
+  ];
+  expect(
+    steps.map(([step]) => {
+      step();
+      return countedAgainst();
+    }),
+  ).toEqual(steps.map(([, account]) => account));
+  openCompany();
+  doc('grn', [['PIPE', 1, 5]]);
+  expect(countedAgainst()).toBeUndefined();
 });
 
 describe('cancelling', () => {

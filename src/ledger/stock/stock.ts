@@ -8,15 +8,15 @@ import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { joined } from '../books.ts';
 import { groupedBy } from '../groups.ts';
-import { bill, contact, item, openBooks, sale, stockDoc, wh } from '../lookups.ts';
+import { bill, contact, descendants, item, openBooks, sale, stockDoc, wh } from '../lookups.ts';
 import { fmtQ, r2, r4, SAME_QTY, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { itemAccs } from '../posting/item-accounts.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { REVERSAL } from '../posting/reversal.ts';
 import { comesIn, countedValue, lineMoves, stockLines } from '../posting/stock-entry.ts';
-import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
-import { accountOfGoods, nextReceipt, roundingOf } from './awaited-goods.ts';
+import type { Bill, StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
+import { accountOfGoods, goodsAccounts, goodsLines, nextReceipt, roundingOf } from './awaited-goods.ts';
 import { withDeliveries } from './former-returns.ts';
 import { averageOf, issueValue, valueToAdd } from './issue-value.ts';
 import { fromDeliveries, isUninvoiced, partialInvoices, returnsOf } from './returned-goods.ts';
@@ -131,6 +131,20 @@ const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking 
 /** Posted goods receipts without a supplier bill, or posted deliveries with goods that are still to be invoiced. */
 export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
   S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && (kind === 'grn' || isUninvoiced(d)));
+
+/**
+ * The account for goods that are found before any were bought or moved: they were there when the books began, and no profit. None
+ * when it is the usual one.
+ */
+export function countedAgainst(): string | undefined {
+  const account = openBooks.role('opening');
+  const costs = S.accounts.flatMap(({ code, direct }) => (direct ? descendants(code) : []));
+  const accounts = [...goodsAccounts(), ...costs];
+  const isPurchase = (document: Readonly<Bill>): boolean =>
+    document.status === 'approved' && !document.opening && goodsLines(document, accounts).length > 0;
+  const isFirst = S.stockDocs.every(({ status, opening, adjAcc }) => status === 'cancelled' || opening || adjAcc === account);
+  return isFirst && !S.bills.some(isPurchase) ? account : undefined;
+}
 
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
 

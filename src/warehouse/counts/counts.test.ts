@@ -4,6 +4,7 @@ import { setClock } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
 import { S, UI } from '../../kernel/state.ts';
 import { invGL } from '../../ledger/balances/balances.ts';
+import { role } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
@@ -334,6 +335,15 @@ test('the result is posted on the day of the count', () => {
   finishCount(count.id);
   postCount(count.id, '2025-12-31');
   expect(S.stockDocs.at(-1)).toMatchObject({ kind: 'adj', date: '2025-12-31' });
+});
+
+test('a first count finds goods that were there when the books began', () => {
+  cancelStockDoc(S.stockDocs[0]?.id ?? '');
+  const count = start();
+  addScan(count.id, { item: 'BOLT', qty: 7 });
+  finishCount(count.id);
+  postCount(count.id);
+  expect(S.stockDocs.at(-1)).toMatchObject({ adjAcc: role('opening'), lines: [{ qty: 7 }] });
 });
 
 test('one open count a warehouse, though a reopened one may stand beside it', () => {

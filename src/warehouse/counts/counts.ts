@@ -9,7 +9,7 @@ import { todayISO } from '../../ledger/dates.ts';
 import { wh } from '../../ledger/lookups.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import type { StockDocLine } from '../../ledger/records.ts';
-import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { countedAgainst, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import { can } from '../../tenancy/rights.ts';
@@ -114,6 +114,7 @@ const adjustmentOf = (count: Readonly<StockCount>, date: string, lines: StockDoc
   wh: count.wh,
   memo: L('تسوية جرد ', 'Stock count adjustment ') + count.no,
   countId: count.id,
+  adjAcc: countedAgainst(),
   lines,
 });
 
