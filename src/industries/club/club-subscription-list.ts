@@ -120,8 +120,7 @@ function askForMonth(before: string, ym: string): void {
   askWith(
     html`
       <span>
-        ${missing}
-        ${L(
+        ${missing} ${L(
           `سيشمل هذا القيد أيضاً الإيراد المستحق حتى نهايته (${ltr(amount)}).`,
           `This entry would include what was earned by its end (${amount}).`,
         )}
