@@ -9,6 +9,7 @@ import { type BankLine, type BankSuggestion, entryOf } from './bank.rules.ts';
 import { candidatesFor } from './bank-routing.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
 import { DAYS, suggestionFor, UNSURE } from './entry-matches.ts';
+import '../../tenancy/approvals/requests.rules.ts';
 
 /** Transfers between the company's own accounts: both statements have a line for them, and they are posted once. */
 
