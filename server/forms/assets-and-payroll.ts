@@ -100,6 +100,7 @@ export const payrollRun = formOf<PayrollRun>()({
   leaves: z.array(text).nullish(),
   rates: maybe.text,
   known: z.record(text, number).nullish(),
+  stayed: z.array(text).nullish(),
   gosiInv: maybe.amount,
   wpsAt: maybe.moment,
   pending: maybe.text,

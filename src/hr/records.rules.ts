@@ -85,6 +85,8 @@ declare module '../ledger/records.ts' {
     rates?: string;
     /** How many pay items and unpaid leaves each employee had in the month when the run was posted. */
     known?: Record<string, number>;
+    /** The employees who had stayed after the shift without approved hours when the run was posted. */
+    stayed?: string[];
   }
 }
 

@@ -85,18 +85,22 @@ function changedSince(d: CompanyData, { period, rates }: Run): (line: PayLine, e
   };
 }
 
-/** The lines of a month that is over with a salary of today: there was another one before, and it was changed since. */
+/**
+ * The lines of a month that is over with a salary of today: there was another one before, and it was changed since. Salaries that
+ * had changed for the payroll before as well follow the month.
+ */
 function raisedSince(d: CompanyData, { period, lines }: Run, today: string): PayrollGaps['raised'] {
   if (period >= ymOf(today)) return [];
   const earlier = d.payrolls.filter((run) => run.status !== 'draft' && run.period <= period);
   const paid = earlier.sort((a, b) => (a.period < b.period ? -1 : 1)).flatMap((run) => run.lines);
-  const wages = new Map(paid.map((line) => [line.emp, wage(line)]));
+  const wages = new Map<string, number[]>();
+  for (const line of paid) wages.set(line.emp, [wage(line), ...(wages.get(line.emp) ?? [])].slice(0, 2));
   const edits = d.audit.filter(({ act, what }) => act === 'edit' && what === 'employee');
   const editedOn = new Map(edits.map(({ ref, at }) => [ref, localTime(at).slice(0, 10)]));
   return lines.flatMap((line) => {
-    const before = wages.get(line.emp) ?? wage(line);
+    const [before = wage(line), previous = before] = wages.get(line.emp) ?? [];
     const edited = editedOn.get(byId(d.employees, line.emp)?.code ?? '');
-    return before === wage(line) || (edited && edited <= monthEnd(period)) ? [] : { line, before };
+    return before === wage(line) || before !== previous || (edited && edited <= monthEnd(period)) ? [] : { line, before };
   });
 }
 

@@ -163,6 +163,18 @@ test('a payroll of a month that is over names who has another salary since', () 
   expect(gapsText(run)).toBe('');
 });
 
+test('salaries that are entered for each month are named once', () => {
+  const named = ['07', '08', '09'].map((month, n) => {
+    setClock(() => Date.parse(`2026-${String(n + 8).padStart(2, '0')}-02T09:00:00Z`));
+    Object.assign(S.employees[0] as object, { other: 100 * n });
+    const run = preparePayroll(`2026-${month}`);
+    const text = gapsText(run);
+    postPayroll(run.id);
+    return text !== '';
+  });
+  expect(named).toEqual([false, true, false]);
+});
+
 test('a leave that a payroll deducts stands, also when two people are at it', () => {
   const deducted = unpaid('2026-07-01', '2026-07-03');
   const run = preparePayroll('2026-07');

@@ -5,6 +5,7 @@ import { completed } from '../../kernel/steps.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { joined } from '../../ledger/books.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { openBooks, payrollRun } from '../../ledger/lookups.ts';
 import { allocLoans, loansDue, loansLeft, payAdj, payLines, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { isOpenDraft, setDeduction } from '../../ledger/payroll/payroll-run.ts';
@@ -12,6 +13,7 @@ import type { PayLine, PayrollRun } from '../../ledger/records.ts';
 import * as rules from './pay.rules.ts';
 import { cancelledLeave, overdeducted, paidTwice, takenIn } from './payroll-gaps.rules.ts';
 import { gapsText } from './payroll-gaps.ts';
+import { stayedUnpaid } from './unpaid-work.rules.ts';
 
 /** Payroll follows attendance, leave, pay items and advances. */
 
@@ -69,6 +71,7 @@ export function install(): void {
     const changes = posted.lines.map(({ emp }) => [emp, openBooks.sum('pay changes', joined(emp, posted.period))] as const);
     const record = keep(posted);
     record.known = Object.fromEntries(changes.filter(([, count]) => count));
+    record.stayed = stayedUnpaid(S, posted, todayISO());
     // The user knows of items that were deleted before. One that is deleted at this moment stops the posting.
     if (record.items) record.items = record.items.filter((item) => openBooks.find('payItems', item));
     if (gaps) GATE.msg = `${L('تم ترحيل المسير.', 'Payroll posted.')} ${gaps}`;

@@ -1,7 +1,7 @@
 import { monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { sum } from '../../ledger/money.ts';
 import type { CompanyData, Employee, PayrollRun } from '../../ledger/records.ts';
-import { attDays, attRec, type DayStatus } from '../attendance/attendance.rules.ts';
+import { attRec, type DayStatus } from '../attendance/attendance.rules.ts';
 import {
   daysByEmployee,
   hoursStayed,
@@ -37,32 +37,42 @@ function unpaidOvertime(d: CompanyData, employee: Employee, period: string, days
   return [...days].filter(([date, day]) => stored[date.slice(8)]?.ot && lacksPresence(day)).map(([date]) => date);
 }
 
-/** The latest posted payroll before a month. */
-const lastPosted = (d: CompanyData, before: string): PayrollRun | undefined =>
+/** The latest three posted payrolls before a month. */
+const latestPosted = (d: CompanyData, before: string): PayrollRun[] =>
   d.payrolls
     .filter(({ status, period }) => status === 'posted' && period < before)
-    .sort((a, b) => (a.period < b.period ? 1 : -1))[0];
+    .sort((a, b) => (a.period < b.period ? 1 : -1))
+    .slice(0, 3);
 
 const isOvertime = ({ type }: PayItem): boolean => type === 'ot';
 
 const draftOf = (d: CompanyData, id: string): FinalSettlement | undefined =>
   d.settlements.find(({ emp, status }) => emp === id && status === 'draft');
 
+const daysOf = (d: CompanyData, { lines, period }: Readonly<PayrollRun>, today: string): Months => {
+  const inRun = new Set(lines.map(({ emp }) => emp));
+  const staff = d.employees.filter(({ id }) => inRun.has(id));
+  return daysByEmployee(d, staff, period, today);
+};
+
+function unapproved(d: CompanyData, months: Months): UnpaidWork['stayed'] {
+  const stayed = [...months].map(([employee, days]) => ({ emp: employee.id, hours: hoursStayed(d, employee, days) }));
+  return stayed.filter(({ hours }) => hours > 0);
+}
+
+/** The employees of a run who stayed after the shift without approved hours. */
+export const stayedUnpaid = (d: CompanyData, run: Readonly<PayrollRun>, today: string): string[] =>
+  unapproved(d, daysOf(d, run, today)).map(({ emp }) => emp);
+
 /**
- * The hours after the shift that nobody has approved. They may have been forgotten, unless the payroll before has left those of
- * the same employee unpaid, too.
+ * The hours without approval that may have been forgotten. The latest payrolls were posted without those of the same employee, or
+ * of others where no overtime is paid at all: then the draft has named them before.
  */
-function unapproved(d: CompanyData, months: Months, period: string, today: string): UnpaidWork['stayed'] {
-  const stayed = [...months].flatMap(([employee, days]) => {
-    const hours = hoursStayed(d, employee, days);
-    return hours ? { employee, hours } : [];
-  });
-  const last = stayed.length ? lastPosted(d, period) : undefined;
-  if (!last) return stayed.map(({ employee, hours }) => ({ emp: employee.id, hours }));
-  const news = stayed.filter(({ employee }) => !hoursStayed(d, employee, attDays(d, employee, last.period, today)));
-  // Otherwise, the company pays no overtime, or pays it by pay items.
-  const paysHours = news.length === stayed.length || last.lines.some(({ ot }) => ot);
-  return paysHours ? news.map(({ employee, hours }) => ({ emp: employee.id, hours })) : [];
+function forgottenHours(d: CompanyData, months: Months, period: string): UnpaidWork['stayed'] {
+  const runs = latestPosted(d, period);
+  const before = new Set(runs.flatMap(({ stayed = [] }) => stayed));
+  const paysHours = !before.size || runs.some(({ lines }) => lines.some(({ ot }) => ot));
+  return unapproved(d, months).filter(({ emp }) => paysHours && !before.has(emp));
 }
 
 /** The last working day of somebody who was deactivated, as far as it was entered. */
@@ -115,16 +125,15 @@ function cameAndWent(d: CompanyData, employee: Employee, period: string): boolea
 
 export function unpaidWork(d: CompanyData, run: Readonly<PayrollRun>, today: string): UnpaidWork {
   const { period } = run;
-  const inRun = new Set(run.lines.map(({ emp }) => emp));
   const earned = d.payItems.filter((item) => item.period === period && item.kind === 'earn');
   const hasItem = (id: string, test: (item: PayItem) => boolean): boolean => earned.some((item) => item.emp === id && test(item));
 
-  const staff = d.employees.filter(({ id }) => inRun.has(id));
-  const months = daysByEmployee(d, staff, period, today);
+  const months = daysOf(d, run, today);
   const work: UnpaidWork = {
     overtime: [],
-    stayed: unapproved(d, months, period, today).filter(({ emp }) => !hasItem(emp, isOvertime)),
-    unrecorded: missingRecords(months),
+    stayed: forgottenHours(d, months, period).filter(({ emp }) => !hasItem(emp, isOvertime)),
+    // Owners may have a record without pay.
+    unrecorded: missingRecords(new Map([...months].filter(([employee]) => wage(employee) > 0))),
     leavers: [],
     starters: [],
   };

@@ -157,10 +157,20 @@ test('a draft names who stayed without approved overtime, once where it stays un
   expect(gapsText(preparePayroll('2026-09'))).toBe('');
 });
 
+test('where no overtime is paid, a draft names the first who stay, and not somebody else each month', () => {
+  clocked('06', '08:00', '19:30');
+  expect(july()).toMatch('Salem (2.5 h)');
+  postPayroll(S.payrolls[1]?.id ?? '');
+  onDay('2026-08-31');
+  completed(importClockDays([{ emp: 'Mona', date: '2026-08-10', in: '08:00', out: '19:00' }]));
+  expect(gapsText(preparePayroll('2026-08'))).toBe('');
+});
+
 test('where missing times count as absence, a draft names forgotten days and people, and "Fill present" mends them', () => {
   Object.assign(S, { hrSet: { absentNoPunch: true } });
   hired('Ali');
   hired('Manager');
+  hired('Owner', { basic: 0 });
   const dates = [...datesFrom('2026-07-01', '2026-07-31')].filter((date) => date !== '2026-07-21');
   const clock = (emp: string, missed = '') =>
     completed(importClockDays(dates.flatMap((date) => (date === missed ? [] : { emp, date, in: '08:00', out: '17:00' }))));
@@ -170,10 +180,10 @@ test('where missing times count as absence, a draft names forgotten days and peo
   const deducted = (): unknown[] => S.payrolls.at(-1)?.lines.map(({ absDed = 0 }) => absDed) ?? [];
 
   expect(july()).toMatch('deducted as absence: 21 Jul for most employees, the whole month for Manager. In the attendance sheet');
-  expect(deducted()).toEqual([100, 100, 200, 2100]);
+  expect(deducted()).toEqual([100, 100, 200, 2100, 0]);
   fillPresent('2026-07');
   recalculated('Ali');
-  expect([july(), deducted()]).toEqual(['', [0, 0, 100, 0]]);
+  expect([july(), deducted()]).toEqual(['', [0, 0, 100, 0, 0]]);
 });
 
 test('who joined after the payroll and left in the same month is named once, until a settlement pays the days', () => {
