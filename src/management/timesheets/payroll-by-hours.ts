@@ -1,4 +1,6 @@
 import { attDays } from '../../hr/attendance/attendance.rules.ts';
+import { mins } from '../../hr/basics.rules.ts';
+import { shiftOf } from '../../hr/leave/leave.rules.ts';
 import { settingsOn } from '../../hr/working-hours.rules.ts';
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
@@ -38,10 +40,13 @@ function linesOf({ emp, gross, dept, proj, cc }: PayLine, month: string): Journa
   return moved ? [...lines, { acc: salaries, dr: 0, cr: moved, proj, cc, ct: '', note: '' }] : [];
 }
 
-/** The working hours of an employee's month, without leave and holidays. */
+/** The working hours of an employee's month, without leave and holidays. Short shifts are part-time. */
 function workingHours(person: Readonly<Employee>, month: string): number {
   const days = [...attDays(S, person, month)].filter(([, { st }]) => ['P', 'A', ''].includes(st));
-  return sum(days, ([date]) => settingsOn(S, date).hours);
+  return sum(days, ([date]) => {
+    const { start, end } = shiftOf(S, person, date);
+    return Math.min(settingsOn(S, date).hours, ((mins(end) ?? 0) - (mins(start) ?? 0)) / 60);
+  });
 }
 
 export interface FewHours {

@@ -91,9 +91,17 @@ describe('payroll by hours', () => {
 
   test('names whose pay would move by few hours of the month', () => {
     const weeks = ['2026-06-01', '2026-06-08', '2026-06-15'];
+    // Idle works three hours a day.
+    S.shifts = [{ id: 'am', ar: 'am', en: 'am', start: '09:00', end: '12:00', days: [0, 1, 2, 3, 4] }];
+    Object.assign(S.employees[2] as object, { shift: 'am' });
     for (const monday of weeks) {
-      for (let day = 0; day < 5; day++) enterHours('Clerk', addDays(monday, day), 'P1', 8);
-      decideWeek('Clerk', monday, true);
+      for (const [emp, hours] of [
+        ['Clerk', 8],
+        ['Idle', 3],
+      ] as const) {
+        for (let day = 0; day < 5; day++) enterHours(emp, addDays(monday, day), 'P1', hours);
+        decideWeek(emp, monday, true);
+      }
     }
     work('Admin', { P1: 6, '': 2 });
     work('Site', { P2: 8 });
