@@ -323,7 +323,7 @@ function bPreviewBuild(state: BankImportState): void {
       ...reading,
       parsed: isOpen ? [] : withOwnFees(state.acc, lines),
       order: order ?? (reading.unclear.day ? undefined : 'dmy'),
-      stated: statedAccount(state.rows, state),
+      stated: statedAccount(state.rows, state, lines),
     });
     redraw('bi_map', columnPanel(state), true);
     bPreview(state);

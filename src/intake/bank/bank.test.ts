@@ -27,6 +27,7 @@ import { saveRule, usesOfRules } from './bank-saved-rules.ts';
 import { firstBreak } from './running-balance.ts';
 import { balanceGap, otherNumbers, type StatedAccount, statedAccount } from './statement-account.ts';
 import { bDetect } from './statement-columns.ts';
+import { bBuild } from './statement-lines.ts';
 
 const BANK = '1102';
 const CASH = '1101';
@@ -128,7 +129,7 @@ describe('import', () => {
       const rows = bCSV(
         [...above, 'Date,Details,Debit,Credit', '2026-07-01,IBAN: SA44 0000 9999,5,', ',IBAN: SA44 0000 8888,,'].join('\n'),
       );
-      return statedAccount(rows, bDetect(rows));
+      return statedAccount(rows, bDetect(rows), []);
     };
     const own = stated('Account Number,1234567890', 'IBAN: SA0380000000001234567890', 'Currency,SAR');
     expect(own).toEqual({ ends: ['7890'], isOfSeveral: false, currencies: [] });
@@ -140,12 +141,30 @@ describe('import', () => {
   });
 
   test.each([
+    ['several accounts', 'Account No', ['40-10', '40-10', '40-11', '40-10', '40-11', '40-11'], [500, 600, 90, 700, 80, 70], true],
+    [
+      'customers, who share a balance',
+      'رقم الحساب',
+      ['40-10', '40-10', '40-11', '40-10', '40-11', '40-11'],
+      [1, 2, 3, 4, 5, 6],
+      false,
+    ],
+    ['customers, who rarely return', 'IBAN', ['40-10', '40-11', '40-12', '40-10'], [], false],
+  ])('a column may tell the account of each line: %s', (_, title, accounts, balances, isOfSeveral) => {
+    const lines = accounts.map((account, at) => `2026-07-0${at + 1},${account}00,1,${balances[at] ?? ''}`);
+    const rows = bCSV([`Date,${title},Credit,Balance`, ...lines].join('\n'));
+    const table = { rows, ...bDetect(rows) };
+    const { ends, isOfSeveral: isTold } = statedAccount(rows, table, bBuild(table).lines);
+    expect([isTold, ends]).toEqual([isOfSeveral, isOfSeveral ? ['1000', '1100'] : []]);
+  });
+
+  test.each([
     ['Amount,Currency,Fee (SAR)', '-100,USD,-1', ['USD']],
     ['Amount,Currency,Billing Amount', '-100,USD,-375', []],
     ['Amount,Currency,Billing Amount,Billing Currency', '-100,EUR,-115,USD', ['USD']],
   ])('only other currencies of the amounts that are read are named: %s', (titles, cells, currencies) => {
     const rows = bCSV(`Date,Details,${titles}\n2026-07-01,A,${cells}`);
-    expect(statedAccount(rows, bDetect(rows)).currencies).toEqual(currencies);
+    expect(statedAccount(rows, bDetect(rows), []).currencies).toEqual(currencies);
   });
 
   test('a line is known when its texts or its day were read from other columns before', () => {

@@ -6,6 +6,7 @@ import { currencyCalled, isCurrency } from '../../output/import/file/written-cur
 import { cur } from '../../shell/cells.ts';
 import type { BankLine, StatementLineDraft } from './bank.rules.ts';
 import { linesOf } from './bank-posting.ts';
+import { firstBreak } from './running-balance.ts';
 import { isBilled, type Rows, type StatementHead, textIn } from './statement-columns.ts';
 
 /** Finds out whether a statement is of another account than the one for which it is imported. */
@@ -20,13 +21,37 @@ export interface StatedAccount {
   currencies: readonly string[];
 }
 
+const hasBalance = ({ bal }: StatementLineDraft): boolean => typeof bal === 'number';
+
 const NUMBER = /\baccount$|\b(?:account|card) (?:no|number)\b|\biban\b|رقم (?:حساب|بطاقه)|ايبان/;
 const CURRENCY = /\b(?:currency|ccy)\b|عمله/;
 const FOREIGN = /original|foreign|اصل|اجنبي/;
 const BILLING = /\bbill|فوتر/;
 
-export function statedAccount(rows: Rows, { hdr, titles, map }: Pick<StatementHead, 'hdr' | 'titles' | 'map'>): StatedAccount {
+/** The title of a column with the account of each line. */
+const OF_LINE = /^(?:account(?: (?:no|number|iban))?|iban|رقم (?:حساب|ايبان)|ايبان)$/;
+
+const endOf = (number: string): string | undefined => /^[A-Z]{0,2}[\d*x][\dA-Z*x -]*(\d{4})$/i.exec(number)?.[1];
+
+/**
+ * How the numbers in a column with the account of each line end. Numbers that rarely return, or share a running balance, are those of
+ * customers and suppliers.
+ */
+function endsInLines(numbers: readonly string[], lines: readonly StatementLineDraft[]): Set<string> {
+  const ends = new Set(numbers.map((number) => endOf(number) ?? ''));
+  const isOfOthers = 3 * ends.size > numbers.length || (ends.size > 1 && lines.some(hasBalance) && !firstBreak(lines));
+  return new Set(isOfOthers || ends.has('') ? [] : ends);
+}
+
+/** What a file says of its account, whose `lines` have been read from it. */
+export function statedAccount(
+  rows: Rows,
+  { hdr, titles, map }: Pick<StatementHead, 'hdr' | 'titles' | 'map'>,
+  lines: readonly StatementLineDraft[],
+): StatedAccount {
   const numbers = new Map<string, Set<string>>();
+  const accounts: string[] = [];
+  const accountAt = titles.findIndex((title) => titleOf(title).parts.some((part) => OF_LINE.test(part)));
   const currencies = new Set<string>();
   const money = [map.debit, map.credit, map.amount, map.balance];
   // Beside amounts whose title has the currency of the books, or that of the account, another one is that of a transaction abroad.
@@ -36,6 +61,7 @@ export function statedAccount(rows: Rows, { hdr, titles, map }: Pick<StatementHe
     .map((title) => CURRENCY.test(title) && !FOREIGN.test(title) && (!isOwn || BILLING.test(title)));
   for (const [i, row] of rows.entries()) {
     const isLine = i > hdr && isDay(row[map.date ?? -1] ?? '');
+    if (isLine) accounts.push(textIn(row[accountAt]));
     for (const [at, cell] of row.entries()) {
       if (typeof cell !== 'string') continue;
       if (money.includes(at)) for (const [word] of cell.matchAll(/\p{L}[\p{L}.]*|\p{Sc}/gu)) currencies.add(word);
@@ -45,10 +71,11 @@ export function statedAccount(rows: Rows, { hdr, titles, map }: Pick<StatementHe
       const [label = '', inside] = cell.split(':');
       const value = textIn(inside || row.slice(at + 1).find((next) => textIn(next)));
       if (CURRENCY.test(wordsOf(label))) currencies.add(value);
-      const end = NUMBER.test(wordsOf(label)) && /^[A-Z]{0,2}[\d*x][\dA-Z*x -]*(\d{4})$/i.exec(value)?.[1];
+      const end = NUMBER.test(wordsOf(label)) && endOf(value);
       if (end) numbers.set(wordsOf(label), (numbers.get(wordsOf(label)) ?? new Set()).add(end));
     }
   }
+  numbers.set('', endsInLines(accounts, lines));
   const codes = [...currencies].filter(isCurrency).map((text) => currencyCalled(text) as string);
   return {
     ends: [...new Set([...numbers.values()].flatMap((ends) => [...ends]))],
@@ -62,8 +89,6 @@ export function otherNumbers(account: string, { ends }: StatedAccount): readonly
   const earlier = S.bankStmts.findLast(({ acc, ends }) => acc === account && ends?.length)?.ends;
   return ends.length && !earlier?.some((end) => ends.includes(end)) ? earlier : undefined;
 }
-
-const hasBalance = ({ bal }: StatementLineDraft): boolean => typeof bal === 'number';
 
 /**
  * The balance before the first line, and the last line that the account has, when none of its lines has left that balance: days are
