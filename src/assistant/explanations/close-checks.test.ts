@@ -409,18 +409,35 @@ test('what contracts have billed for later months is moved by an entry, less cre
   expect(ahead('2027-01')).toBe('Contracts billed for later months: 5,479.95 SAR');
 });
 
+const untaxed = (): string | undefined =>
+  closeFindings('2026-06')
+    .find(({ id }) => id === 'adv-c')
+    ?.d.match(/[\d.,]+ SAR/)?.[0];
+
 test('VAT is due on deposits, not on the credit that a credit note has left', () => {
-  const untaxed = (): string | undefined =>
-    closeFindings('2026-06')
-      .find(({ id }) => id === 'adv-c')
-      ?.d.match(/[\d.,]+ SAR/)?.[0];
   const { id: orig } = issueSale(sell());
   postVoucher({ kind: 'rcpt', ct: 'cust', date: '2026-06-11', method: '1102', amount: 115 });
   issueSale(sell({ kind: 'cn', orig, date: '2026-06-12' }));
   expect([ids('2026-06').includes('adv-c'), untaxed()]).toEqual([true, undefined]);
   advance('rcpt', '2026-06-13');
   expect(untaxed()).toBe('60.00 SAR');
-  S.settings.company.country = 'KW';
+});
+
+test.each<[what: string, change: () => unknown]>([
+  ['an invoice has followed', () => issueSale(sell({ date: '2026-07-02' }))],
+  ['its VAT was entered by hand', () => post('2026-06-30', '2108', '2102', 7.83)],
+  [
+    'the company turns out to sell without VAT',
+    () => {
+      S.contacts.push({ id: 'new', kind: 'customer', code: 'C-9', ar: '', en: 'New' });
+      issueSale(sell({ ct: 'new', lines: [{ desc: 'Treatment', qty: 1, price: 100, tax: 'E', acc: '4101' }] }));
+    },
+  ],
+  ['the country has no VAT', () => Object.assign(S.settings.company, { country: 'KW' })],
+])('nothing is said of a deposit when %s', (_, change) => {
+  advance('rcpt', '2026-06-13');
+  expect(untaxed()).toBe('60.00 SAR');
+  change();
   expect(untaxed()).toBeUndefined();
 });
 

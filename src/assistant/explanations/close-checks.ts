@@ -513,6 +513,15 @@ function negativeStock({ end }: CloseBooks): CloseFinding[] {
   ];
 }
 
+function untaxed(deposits: ReturnType<typeof untaxedDeposits>): string {
+  const names = listed(deposits.slice(0, 4).map(({ customer }) => nm(customer)));
+  const paid = money(sum(deposits, ({ amount }) => amount));
+  return L(
+    `قُبض ${paid} بلا فاتورة ضريبية من: ${names}. ضريبته مستحقة منذ القبض، فأصدر به فاتورة الآن، وبالباقي لاحقاً`,
+    `${paid} was received without a tax invoice from: ${names}. Its VAT is already due, so issue an invoice for it now, and one for the rest later`,
+  );
+}
+
 function unapplied({ end }: CloseBooks): CloseFinding[] {
   const balances = contactBals({ to: end });
   const names = (kind: 'customer' | 'supplier'): string[] =>
@@ -523,7 +532,7 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
   if (customers.length)
     findings.push({
       id: 'adv-c',
-      sev: deposits ? 'warn' : 'info',
+      sev: deposits.length ? 'warn' : 'info',
       t: counted(
         customers.length,
         ['عميل برصيد دائن', 'عميلان برصيد دائن', '# عملاء برصيد دائن', '# عميلاً برصيد دائن'],
@@ -535,12 +544,7 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
           'Advances, receipts or credit notes not applied to invoices: ',
         ) +
         listed(customers.slice(0, 4)) +
-        (deposits
-          ? L(
-              `. قُبض منها ${money(deposits)} بلا فاتورة ضريبية، وضريبته تستحق عند القبض: أصدر به فاتورة الآن، وبالباقي لاحقاً`,
-              `. ${money(deposits)} was received without a tax invoice, and its VAT is already due: issue an invoice for it now, and one for the rest later`,
-            )
-          : ''),
+        (deposits.length ? `. ${untaxed(deposits)}` : ''),
       go: 'customers',
     });
   if (suppliers.length)

@@ -172,8 +172,10 @@ export function moveToPrepaid(id: string): JournalEntry {
 
 /** The instalments due up to a month that can be posted: the others lie in the locked period, or no balance covers them. */
 export function postable(last: string): Instalment[] {
+  const due = ppDue(S.prepaids, last);
+  if (!due.length) return [];
   const found = covers();
-  return ppDue(S.prepaids, last).filter(({ schedule, ym, amount }) => {
+  return due.filter(({ schedule, ym, amount }) => {
     const cover = found.get(schedule);
     if (!cover?.held || isLockedMonth(ym) || !isCovered(cover.held - amount)) return false;
     cover.held -= amount;
