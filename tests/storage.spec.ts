@@ -45,6 +45,16 @@ test("a client's goods come in, go out in part, and are billed", async ({ page }
   // The refused attempt has left no second draft.
   await expect(page.locator('tbody tr')).toHaveCount(1);
 
+  // A client who leaves is billed first.
+  await page.goto('/local.html#customers');
+  await page.getByRole('row', { name: /Gulf Dates/ }).click();
+  await button(page, 'Edit details').click();
+  await dialog.getByLabel('Active').uncheck();
+  await button(page, 'Save').click();
+  await expect(dialog).toContainText("isn't billed yet, and can't be once this customer is deactivated");
+  await expect(button(page, 'Deactivate anyway')).toBeVisible();
+  await page.keyboard.press('Escape');
+
   await page.goto('/local.html#wmsbill');
   await page.getByLabel('Month').fill(month);
   await button(page, 'Issue all invoices (1)').click();

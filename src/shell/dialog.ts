@@ -306,9 +306,9 @@ export const ask = (question: string, action: string, id: string, yes: string): 
  * without asking again.
  */
 export function asksFirst(button: HTMLElement, question: string, yes: string, at?: string): boolean {
-  const { asked, a, v: value, id } = button.dataset;
+  const { asked, a, k, v: value, id } = button.dataset;
   if (asked !== undefined) return false;
-  const answer = html`<button class="btn sm danger" data-a="${a}" data-v="${value}" data-id="${id}" data-asked>${yes}</button>`;
+  const answer = html`<button class="btn sm danger" data-a="${a}" data-k="${k}" data-v="${value}" data-id="${id}" data-asked>${yes}</button>`;
   askWith(html`<span>${question}</span>${answer}`, at);
   return true;
 }

@@ -19,9 +19,17 @@ import { clientName, figureOrDash, inAndOut } from './storage-cells.ts';
 
 /** The screen on which the clients are billed for a month. */
 
-const clientCell = ({ ct }: StorageCharge): Html => html`
+const clientCell = ({ ct, late }: StorageCharge): Html => html`
   <b>${clientName(ct)}</b>
   ${wRates(ct).own && html`<span class="s">${L('أسعار خاصة', 'Special rates')}</span>`}
+  ${
+    late.length > 0 &&
+    html`
+      <span class="s">
+        ${L('مع أذونات سُجلت متأخرة: ', 'With documents entered late: ')}${listed(late.map((month) => monLabel(month, true)))}
+      </span>
+    `
+  }
 `;
 
 const invoiceCell = ({ ct, ym, bill }: StorageCharge): Html =>
@@ -32,14 +40,6 @@ const invoiceCell = ({ ct, ym, bill }: StorageCharge): Html =>
     : html`
       <button class="btn sm" data-a="wmsbillgo" data-id="${ct}" data-ym="${ym}">${L('إصدار', 'Issue')}</button>
     `;
-
-const amountCell = ({ total, late }: StorageCharge): Html => html`
-  ${M(total)}
-  ${
-    late.length > 0 &&
-    html`<span class="s">${L('مع أذونات سُجلت متأخرة: ', 'With documents entered late: ')}${listed(late.map((ym) => monLabel(ym, true)))}</span>`
-  }
-`;
 
 export function storageBilling(): ViewResult {
   const ym = UI.f['wym'] ?? ymAdd(ymOf(todayISO()), -1);
@@ -67,7 +67,7 @@ export function storageBilling(): ViewResult {
           { h: L('منصة/يوم مجمد', 'Frozen pallet-days'), ...frozen },
           { h: L('منصة/يوم جاف', 'Ambient pallet-days'), ...ambient },
           { h: L('دخول / خروج', 'In / out'), n: true, f: ({ inP, outP }) => inAndOut(fmtQ(inP), fmtQ(outP)) },
-          { h: L('المبلغ قبل الضريبة', 'Amount excl. VAT'), n: true, f: amountCell },
+          { h: L('المبلغ قبل الضريبة', 'Amount excl. VAT'), n: true, f: ({ total }) => M(total) },
           { h: L('الفاتورة', 'Invoice'), c: true, f: invoiceCell },
         ],
         charges,

@@ -5,7 +5,7 @@ import { CURU, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { type Books, booksOf } from '../../ledger/books.ts';
-import { addDays, MONTHS_AR, monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
+import { addDays, MONTHS_AR, monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, role, sale } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
@@ -164,6 +164,18 @@ export function wCharges(ym: string): StorageCharge[] {
 }
 
 export const isUnbilled = ({ bill, total }: StorageCharge): boolean => !bill && total > 0;
+
+/** The months since the last bill of a client for which there is something to charge. */
+export function unbilledMonths(ct: string): string[] {
+  const books = booksOf(S);
+  const documents = S.wmsDocs.filter((document) => document.ct === ct && document.status === 'posted');
+  const billed = S.wmsBills.filter((bill) => bill.ct === ct && isBilled(bill, books)).map(({ ym }) => ymAdd(ym, 1));
+  const months: string[] = [];
+  let ym = billed.sort().at(-1) ?? documents.map(({ date }) => ymOf(date)).sort()[0] ?? '9999-12';
+  for (const today = ymOf(todayISO()); ym <= today; ym = ymAdd(ym, 1))
+    if (isUnbilled(wCharge(ct, ym, books, documents))) months.push(ym);
+  return months;
+}
 
 const ITEMS: Partial<Record<ChargeKey, string>> = {
   'sto-ambient': 'STO-AMB',

@@ -10,7 +10,16 @@ import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testi
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { applyAddon } from '../activities.rules.ts';
 import { expiringBy, occupancy, wAvail, wDoc, wPalletDays, wStock } from './custody.ts';
-import { issueAllBills, isUnbilled, saveStorageRates, wCharge, wCharges, wIssueBill, wRates } from './storage-billing.ts';
+import {
+  issueAllBills,
+  isUnbilled,
+  saveStorageRates,
+  unbilledMonths,
+  wCharge,
+  wCharges,
+  wIssueBill,
+  wRates,
+} from './storage-billing.ts';
 import {
   cancelStorageDoc,
   deleteStorageDraft,
@@ -346,6 +355,15 @@ describe('documents entered after their month was billed', () => {
     const invoice = S.sales.at(-1);
     expect([totals()[1], invoice && docTotals(invoice).net]).toEqual([[JUNE, 1880, MAY], 1880]);
     expect(invoice?.notes).toContain('Discount: Documents entered after their month was billed - 2026-05');
+  });
+
+  test('and months without a bill are open when the client leaves', () => {
+    expect([unbilledMonths('dates'), unbilledMonths('fish')]).toEqual([[JUNE], []]);
+    move('out', 'dates', '2026-05-31', 'Z1', 10);
+    expect(unbilledMonths('dates')).toEqual([JUNE]);
+    on('2026-06-04');
+    wIssueBill('dates', JUNE);
+    expect(unbilledMonths('dates')).toEqual([]);
   });
 
   test('are not charged twice when either month is billed again', () => {

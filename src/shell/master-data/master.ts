@@ -11,7 +11,7 @@ import { CC } from '../../ledger/countries.ts';
 import { acc } from '../../ledger/lookups.ts';
 import { ofMaster } from '../../tenancy/rights.ts';
 import { pill } from '../cells.ts';
-import { askPlace, askWith, closeButton, closeModal, openModal } from '../dialog.ts';
+import { askPlace, asksFirst, askWith, closeButton, closeModal, openModal } from '../dialog.ts';
 import { area, type FieldOptions as ControlOptions, chk, fld, inp, type Option, sel, ticked, v, vn } from '../fields.ts';
 import { refresh } from '../frame.ts';
 import { finish, guard } from '../guard.ts';
@@ -114,6 +114,8 @@ interface Parts<T> {
   validate: (entered: Entered<T>, id: string) => void;
   /** Runs after the record has been stored. */
   afterSave: (record: T, isNew: boolean) => void;
+  /** What the user has to know before a record is deactivated, if anything. */
+  leaving: (record: T) => string;
   /** Shows a new record once its dialog has closed: in its list, unless it has a screen of its own. */
   showNew: (record: T) => void;
 }
@@ -136,6 +138,7 @@ export function masterKind<T extends MasterRecord>(
     defaults = () => ({}),
     validate = () => {},
     afterSave = () => {},
+    leaving = () => '',
     showNew = () => refresh(),
     ...kind
   }: Kind<T> & Pick<Parts<T>, 'fields'> & Partial<Parts<T>>,
@@ -146,6 +149,7 @@ export function masterKind<T extends MasterRecord>(
     defaults: operation(`MASTER.${name}.defaults`, defaults),
     validate: operation(`MASTER.${name}.validate`, validate),
     afterSave: operation(`MASTER.${name}.afterSave`, afterSave),
+    leaving: operation(`MASTER.${name}.leaving`, leaving),
     showNew: operation(`MASTER.${name}.showNew`, showNew),
   };
 }
@@ -334,7 +338,11 @@ export function install(): void {
       const [name, id] = named(element);
       const kind = kindOf(name);
       const proposed = document.getElementById('masterform')?.dataset['proposed'];
-      const record = guard(() => saveMaster(name, id, readFields(kind.fields()), proposed), L('تم الحفظ', 'Saved'));
+      const form = readFields(kind.fields());
+      const stored = recordsOf(kind).find((record) => record.id === id);
+      const warning = stored && stored.active !== false && form['active'] === false && kind.leaving(stored);
+      if (warning && asksFirst(element, warning, L('إيقاف على أي حال', 'Deactivate anyway'))) return;
+      const record = guard(() => saveMaster(name, id, form, proposed), L('تم الحفظ', 'Saved'));
       if (!record) return;
       closeModal();
       if (id) refresh();
@@ -360,9 +368,11 @@ export function install(): void {
   ACT.add(ofMaster('cancel'), {
     mdelask(element) {
       const [kind, id] = named(element);
+      const stored = recordsOf(kindOf(kind)).find((record) => record.id === id);
       askWith(
         html`
           <span>
+            ${stored && `${kindOf(kind).leaving(stored)} `}
             ${
               kindOf(kind).inUse(id)
                 ? L(
