@@ -419,6 +419,13 @@ Printed by admin,,,Page 1 of 1`,
     ['Cord 7 2', 'Line 6 5'],
   ],
   [
+    'goods that expire at the end of a month',
+    'items',
+    ['ar', 'exp', 'warn'],
+    'Item,Expiry,Qty,Cost\nGel,04/2027,5,10\nSoap,,3,10\nMask,13/2027,3,10',
+    ['Gel 2027-04-30 ', 'Soap  ', 'Mask  Unknown expiry date: 13/2027'],
+  ],
+  [
     'a report of goods, one of which is out of stock',
     'items',
     ['ar', 'type'],

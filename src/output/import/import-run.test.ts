@@ -233,10 +233,10 @@ test('what the list of an owner without capital has left over is the capital, al
   expect([bal('3101'), bal(role('opening'))]).toEqual([950, 100]);
 });
 
-/** What the preview of opening balances says beside their rows. */
+/** What the preview says beside the rows. */
 function compared(pending: PendingImport): string {
   const rows = check(pending).flatMap(({ x }) => x ?? []);
-  return String(templateOf('ob').compared?.(rows, pending)).replace(/<[^>]*>/g, '');
+  return String(templateOf(pending.k).compared?.(rows, pending)).replace(/<[^>]*>/g, '');
 }
 
 test('goods that were forgotten stay when the trial balance comes again, and others that it has since are counted once', () => {
@@ -383,7 +383,7 @@ test('opening stock that awaits its approval is not imported again, until it is 
 });
 
 test('takes opening stock of one item in several warehouses, and categories by name', () => {
-  const titles = 'code,name,category,opening_qty,opening_cost,warehouse\n';
+  const titles = 'code,name,category,opening_qty,opening_cost,branch\n';
   const text = `${titles}A,A,General,10,2,WH-01\nA,A,عام,5,3,Branch\nA,A,,1,3,WH-02\nA,A,,,,\nB,B,Toys,0,,`;
   const pending = file('items', text);
   expect(check(pending).map(({ err }) => err)).toEqual(['', '', 'Repeated in the file', 'Repeated in the file', '']);
@@ -399,6 +399,16 @@ test('takes opening stock of one item in several warehouses, and categories by n
     ['WH-01', 20],
     ['WH-02', 15],
   ]);
+});
+
+test.each([
+  ['VAT %', ['15%', '0%'], true],
+  ['الضريبة', ['خاضع 15%', 'معفى'], true],
+  ['Tax rate', ['0.15', '0.15'], false],
+  ['VAT', ['1.5', '3'], false],
+])('the user reads that items with another rate of VAT get the standard one: %s %s', (title, [one, two], isWarned) => {
+  const list = file('items', `Name,Price,Cost,Qty,${title}\nCord,10,5,1,${one}\nGel,20,5,1,${two}`);
+  expect(compared(list).includes('standard rate of 15%')).toBe(isWarned);
 });
 
 test('an item becomes tracked by lots, unless there is some of it without one', () => {

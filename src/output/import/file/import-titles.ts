@@ -35,7 +35,7 @@ export const TITLES: Record<string, readonly string[]> = {
   qty: ['opening_qty', 'الكمية', 'العدد', 'الرصيد', 'quantity', 'qty', 'on hand', 'closing stock', 'closing qty'],
   ucost: ['opening_cost'],
   value: ['القيمة', 'إجمالي التكلفة', 'value', 'total value', 'total cost', 'closing value'],
-  wh: ['اسم المستودع', 'المخزن', 'warehouse name', 'store', 'location', 'الموقع'],
+  wh: ['اسم المستودع', 'المخزن', 'warehouse name', 'store', 'الفرع', 'branch', 'location', 'الموقع'],
   lot: ['رقم الدفعة', 'الباتش', 'lot number', 'lot no', 'batch number', 'batch no', 'batch'],
   exp: ['تاريخ الصلاحية', 'الصلاحية'],
   party: ['رمز #', 'رقم #', '# code', '# no', '# id', 'party', 'اسم #', '# name', '#', 'الرمز', 'code', 'الاسم', 'name'],

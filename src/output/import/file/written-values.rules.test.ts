@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bDate, bNorm, dateOrder } from './written-values.rules.ts';
+import { bDate, bNorm, dateOrder, lastDayOf } from './written-values.rules.ts';
 
 test('a column tells how its dates are written', () => {
   expect([dateOrder(['01/05/2026', '01/25/2026']), dateOrder(['01/05/2026', '25/01/2026', '01/25/2026'])]).toEqual([
@@ -33,6 +33,18 @@ test.each([
   ['total', null],
 ])('the date in "%s" is %s', (written, date) => {
   expect(bDate(written)).toBe(date);
+});
+
+test.each([
+  ['04/2027', '2027-04-30'],
+  ['2028-02', '2028-02-29'],
+  ['Apr-27', '2027-04-30'],
+  ['كانون الأول 2027', '2027-12-31'],
+  ['13/2027', ''],
+  ['15/04/2027', ''],
+  ['see box', ''],
+])('the month in "%s" ends on %s', (written, date) => {
+  expect(lastDayOf(written)).toBe(date);
 });
 
 test('normalises spelling variants and reads US dates on request', () => {

@@ -1,5 +1,5 @@
 import { westernDigits, withoutMarks } from '../../../kernel/texts.ts';
-import { MONTHS_AR } from '../../../ledger/dates.ts';
+import { MONTHS_AR, monthEnd, ymOf } from '../../../ledger/dates.ts';
 
 /** Parses words and dates as written by people, banks and other programs. */
 
@@ -99,6 +99,13 @@ export function bDate(value: unknown, order: DateOrder = 'dmy'): string | null {
   const [y, m, d] = [Number(year) + (year.length < 3 ? 2000 : 0), Number(month) || monthOf(month), Number(day)] as const;
   const isDate = y >= 1990 && y <= 2100 && m >= 1 && m <= 12 && d >= 1 && d <= 31;
   return isDate ? [y, m, d].map((part) => String(part).padStart(2, '0')).join('-') : null;
+}
+
+/** The last day of a month that stands without a day, as goods expire: "04/2027", "2027-04", "Apr-27". Empty for any other text. */
+export function lastDayOf(text: string): string {
+  const isMonth = /^[^\s/.-]+(?: ال[^\s/.-]+)?[\s/.-]+[^\s/.-]+$/.test(text);
+  const first = isMonth && bDate(/^\d{4}/.test(text) ? `${text}-1` : `1-${text}`);
+  return first ? monthEnd(ymOf(first)) : '';
 }
 
 /** A clock time as HH:MM, also behind a date and of a 12-hour clock. Empty without one; `undefined` for any other text. */

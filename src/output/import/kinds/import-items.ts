@@ -4,6 +4,7 @@ import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../../kernel/texts.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
+import { CTY } from '../../../ledger/countries.ts';
 import { item, role, stockDoc, wh } from '../../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, r4, sum } from '../../../ledger/money.ts';
 import { nextCode } from '../../../ledger/numbers.ts';
@@ -19,9 +20,11 @@ import { CHOICES } from '../../../shell/choices.ts';
 import { OPT } from '../../../shell/options.ts';
 import { gateAll, needApproval } from '../../../tenancy/approvals/approvals.ts';
 import { bcNextItemCode, codesOf } from '../../item-barcodes.rules.ts';
+import type { CellContent } from '../../workbooks/file-sheet.ts';
 import { PLACE } from '../file/grouped-rows.ts';
+import { wordsOf } from '../file/import-columns.ts';
 import { byCodeOrName, type FileRow, importedId, once } from '../file/import-rows.ts';
-import { codeAndName } from '../file/written-values.rules.ts';
+import { bDigits, codeAndName, lastDayOf } from '../file/written-values.rules.ts';
 import {
   alikeSheets,
   type ImportedRow,
@@ -133,6 +136,26 @@ CHOICES['itemTypes'] = { all: OPT.itemTypes, label: (type) => OPT.itemTypes().fi
 /** Whether a value is that of a quantity. Costs are rounded in most lists. */
 const isValueOf = (value: number, qty: number, cost: number): boolean =>
   Math.abs(value - qty * cost) <= halfUnit() + Math.abs(qty) * 0.01;
+
+/** "VAT %", "Tax code", but neither prices nor amounts. */
+const VAT = /^(?!.*(?:price|amount|value|number|سعر|مبلغ|قيمه|رقم)).*(?:\b(?:vat|tax)|ضريب)/;
+const UNTAXED = /exempt|zero|^no$|معف|صفر|غير خاضع|^لا$/;
+
+/** The rate of VAT that a cell names: 15, "15%", 0.15 in a workbook, "Exempt". */
+function vatRateIn(cell: CellContent = ''): number | undefined {
+  const text = bDigits(cell);
+  const [figure] = /\d+(?:\.\d+)?/.exec(text) ?? [UNTAXED.test(wordsOf(text)) ? 0 : undefined];
+  return figure === undefined ? undefined : r2(Number(figure) * (Number(figure) < 1 ? 100 : 1));
+}
+
+/** Whether a column has other rates of VAT than the standard one, which all new items get. */
+function hasOtherRates({ titles, rows, hdr }: PendingImport): boolean {
+  const usual = [0, ...Object.values(CTY).map(({ vat }) => vat)];
+  return titles.some((title, at) => {
+    const rates = VAT.test(wordsOf(title)) ? rows.slice(hdr + 1).flatMap((cells) => vatRateIn(cells[at]) ?? []) : [];
+    return rates.every((rate) => usual.includes(rate)) && rates.some((rate) => rate !== tax('S').rate);
+  });
+}
 
 function createItem({ id, code, ar, en, type, unit, price, cost, cat }: NewItem, barcode: string): Item {
   const item: Item = { id, code, ar, en, type, unit, unitAr: unit, price, cost, cat, tax: 'S', active: true, barcode };
@@ -286,7 +309,8 @@ export const itemsImport = importTemplate<NewItem>({
       const store = storeOf(row);
       const warehouse = qty ? warehouseOf(store) : undefined;
       // Programs that only know expiry dates have a lot for each of them.
-      const lot = type === 'stock' ? row.text('lot') || row.date('exp') : '';
+      const exp = row.date('exp') || lastDayOf(row.text('exp'));
+      const lot = type === 'stock' ? row.text('lot') || exp : '';
       const isBrought = !!known && !!warehouse && isBroughtBefore(known.id, warehouse, { qty, ucost, lot });
       // An item may be listed once for each warehouse and lot, also where there is none of it.
       once(places, joined(code, (warehouse?.id ?? store) || (S.warehouses[0]?.id ?? ''), lot));
@@ -314,6 +338,9 @@ export const itemsImport = importTemplate<NewItem>({
             `الكمية × التكلفة = ${fmt(qty * ucost)}، والقيمة في الملف ${fmt(value)}`,
             `Quantity × cost is ${fmt(qty * ucost)}, but the file says ${fmt(value)}`,
           ),
+        !exp &&
+          /[1-9]/.test(row.text('exp')) &&
+          L(`تاريخ انتهاء غير مفهوم: ${ltr(row.text('exp'))}`, `Unknown expiry date: ${row.text('exp')}`),
         qty && !ucost && L('كمية بلا تكلفة', 'Quantity without a cost'),
         !qty && value && L('قيمة بلا كمية', 'Value without a quantity'),
         !known &&
@@ -340,13 +367,20 @@ export const itemsImport = importTemplate<NewItem>({
         ucost,
         warehouse,
         lot,
-        exp: row.date('exp'),
+        exp,
         ...(isTypeOpen && { choice: { list: 'itemTypes', value: type, isFixed: !!qty } }),
         ...(skip && { skip }),
         ...(warn.length && { warn: warn.join(' · ') }),
       };
     };
   },
+  compared: (rows, pending) =>
+    rows.some(({ skip }) => !skip) &&
+    hasOtherRates(pending) &&
+    warning(
+      `في الملف نسب ضريبة أخرى، وستأخذ كل أصنافه النسبة الأساسية ${tax('S').rate}%. غيّرها في بطاقة كل صنف تختلف نسبته، من حقل «الضريبة».`,
+      `The file has other rates of VAT, but all its items get the standard rate of ${tax('S').rate}%. Change it on the card of each item that has another one, under “Tax”.`,
+    ),
   totals: (rows) => html`
     ${needApproval('stockDocs', stockOf(rows, '')) && willWait()}
     <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => r2(row.qty * row.ucost)))}</div>
