@@ -2,7 +2,7 @@ import { expect, type Locator, test } from '@playwright/test';
 import { ctyApply } from '../src/ledger/countries.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
-import { button } from './steps.ts';
+import { button, typeText } from './steps.ts';
 
 /** The files that a food importer in Cairo brings from another program. */
 const FILES = 'src/output/import/takeover';
@@ -81,7 +81,7 @@ test('typed opening balances are reviewed beside what has come before, and stay 
 
   await button(page, 'Enter by hand').click();
   await dialog.getByRole('button', { name: 'Account, line 1' }).click();
-  await page.keyboard.type('1103');
+  await typeText(page, '1103');
   await page.keyboard.press('Enter');
   await page.locator('#l_0_dr').fill('320');
   await page.locator('#l_1_cr').fill('320');
