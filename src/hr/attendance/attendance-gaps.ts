@@ -11,7 +11,7 @@ export function missingText({ dates, people }: MissingRecords): string {
   const names = listed(people.map(nm));
   const parts = [
     dates.length > 0 && L(`${datesText(dates)} لمعظم الموظفين`, `${datesText(dates)} for most employees`),
-    !!names && L(`الشهر كله لـ ${names}`, `the whole month for ${names}`),
+    !!names && L(`الشهر كله (${names})`, `the whole month for ${names}`),
   ].filter(Boolean);
   return parts.length
     ? `${L('تُخصم أيام بلا سجل حضور غياباً', 'Days without an attendance record are deducted as absence')}: ${parts.join(L('، ', ', '))}.`
