@@ -339,6 +339,38 @@ test('a date that no document takes is named in its field, also when customer or
   }
 });
 
+test("a date that has probably got the new year by mistake is asked about once, with the button's other question", async ({
+  page,
+}) => {
+  await page.clock.setFixedTime('2027-01-05T12:00:00');
+  await openBooks(page, 'bills', {
+    change(d) {
+      parties(d);
+      setS(d);
+      const lines = [{ desc: 'Power', qty: 1, price: 100, tax: 'S', acc: '5203' }];
+      for (const date of ['2026-11-28', '2026-12-28']) saveBill({ ct: 's1', date, supRef: 'A-1', lines });
+    },
+  });
+  const states = async () => (await stored(page)).bills.map(({ date, status }) => [date, status]);
+  const edit = async (day: string): Promise<void> => {
+    await page.getByRole('row', { name: day }).click();
+    await button(page, 'Edit').click();
+    await page.getByLabel('Date *').fill('2027-12-28');
+    await button(page, 'Save & approve').click();
+    await expect(page.getByText("Is 2027-12-28 right? Last year's would be 2026-12-28.")).toContainText('Is this another bill?');
+  };
+  await edit('2026-12-28');
+  await button(page, 'Yes, approve it').click();
+  await expect.poll(states).toContainEqual(['2027-12-28', 'approved']);
+  await page.keyboard.press('Escape');
+
+  await edit('2026-11-28');
+  await page.getByLabel('Supplier invoice no.').fill('A-2');
+  await page.getByLabel('Date *').fill('2026-12-28');
+  await button(page, 'Save & approve').click();
+  await expect.poll(states).toContainEqual(['2026-12-28', 'approved']);
+});
+
 test('a field names the values that it takes', async ({ page }) => {
   const old = { id: 'old', kind: 'customer', code: 'C-OLD', ar: 'قديم', en: 'Old', country: 'AE', terms: 99_999 } as const;
   await openBooks(page, 'pricelists', { change: ({ contacts }) => contacts.push(old) });

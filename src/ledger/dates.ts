@@ -81,6 +81,16 @@ export function* datesFrom(from: string, to: string): Generator<string> {
 /** Whole days from `from` to `to`; positive when `to` is later. */
 export const daysBetween = (from: string, to: string): number => Math.round((utc(to) - utc(from)) / DAY);
 
+/**
+ * The same day of last year, for a date that was probably meant to have it: in the first months of a year, day and month are
+ * typed over today's date, and its year stays.
+ */
+export function lastYearsDay(date: string): string | undefined {
+  const today = todayISO();
+  const [year, now] = [date.slice(0, 4), today.slice(0, 4)];
+  return year === now && daysBetween(today, date) >= 275 ? `${Number(year) - 1}${date.slice(4)}` : undefined;
+}
+
 /** Sorts stock by its expiry date. Stock without one comes last. */
 export const byExpiry = (a: { exp?: string }, b: { exp?: string }): number => (a.exp || '9').localeCompare(b.exp || '9');
 

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { atTime } from '../kernel/clock.ts';
 import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
@@ -9,6 +10,7 @@ import {
   daysBetween,
   fyStartFor,
   isYearlyDay,
+  lastYearsDay,
   monLabel,
   monthEnd,
   monthsBetween,
@@ -82,6 +84,17 @@ test('dates and months', () => {
   S.settings.fyStart = '04-01';
   expect([fyStartFor('2026-03-15'), fyStartFor('2026-04-01')]).toEqual(['2025-04-01', '2026-04-01']);
   expect(['04-01', '02-29', '02-30', '13-01', '2-1'].map(isYearlyDay)).toEqual([true, false, false, false, false]);
+});
+
+test.each([
+  ['2027-01-05', '2027-12-28', '2026-12-28'],
+  ['2027-01-05', '2027-10-07', '2026-10-07'],
+  ['2027-01-05', '2027-10-06', undefined],
+  ['2026-12-30', '2027-12-28', undefined],
+  ['2027-01-05', '2026-12-28', undefined],
+  ['2027-01-05', '', undefined],
+])('on %s, %s was probably meant to be %s', (today, date, meant) => {
+  expect(atTime(Date.parse(`${today}T12:00:00Z`), () => lastYearsDay(date))).toBe(meant);
 });
 
 test('numbers and codes follow those before them', () => {

@@ -302,12 +302,12 @@ export const ask = (question: string, action: string, id: string, yes: string): 
   `);
 
 /**
- * Asks a question when the button of an action is pressed, and returns whether it has. The button below the question then acts
- * without asking again.
+ * Asks a question, if there is one, when the button of an action is pressed, and returns whether it has. The button below the
+ * question then acts without asking again.
  */
-export function asksFirst(button: HTMLElement, question: string, yes: string, at?: string): boolean {
+export function asksFirst(button: HTMLElement, question: string | undefined, yes: string, at?: string): boolean {
   const { asked, a, k, v: value, id } = button.dataset;
-  if (asked !== undefined) return false;
+  if (!question || asked !== undefined) return false;
   const answer = html`<button class="btn sm danger" data-a="${a}" data-k="${k}" data-v="${value}" data-id="${id}" data-asked>${yes}</button>`;
   askWith(html`<span>${question}</span>${answer}`, at);
   return true;

@@ -8,12 +8,13 @@ import { CENTURY, todayISO } from '../../ledger/dates.ts';
 import { accLabel, assetCat, employee, openBooks, project, role } from '../../ledger/lookups.ts';
 import type { FixedAsset } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
-import { closeButton, openModal } from '../../shell/dialog.ts';
+import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { seg } from '../../shell/tables/filters.ts';
 import { poster } from '../../tenancy/approvals/approvals.ts';
 import { checkPayment } from '../../tenancy/approvals/needed-approval.rules.ts';
+import { withDateQuestion } from '../date-question.ts';
 import { finishEditor } from '../places.ts';
 
 /** The form of a fixed asset that no supplier bill brings. */
@@ -189,6 +190,7 @@ export const assetForm = operation('assetForm', (asset?: Readonly<FixedAsset>): 
       </div>
       ${!asset && fundingPanel()}
       <p class="hint">${startHint}</p>
+      ${askPlace}
     `,
     foot: html`
       <button class="btn primary" data-a="assetsave">${L('حفظ', 'Save')}</button>
@@ -197,8 +199,9 @@ export const assetForm = operation('assetForm', (asset?: Readonly<FixedAsset>): 
   });
 });
 
-export function saveForm(): void {
+export function saveForm(button: HTMLElement): void {
   const id = DOC?.editId;
+  if (!id && asksFirst(button, withDateQuestion(v('x_date')), L('نعم، احفظه', 'Yes, save it'))) return;
   const funding = DOC?.funding ?? 'cash';
   const save = (): FixedAsset => {
     const fields = {

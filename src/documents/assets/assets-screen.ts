@@ -29,7 +29,7 @@ function dispose(button: HTMLElement): void {
       `الفاتورة ${ltr(invoice.no)} في ${ltr(invoice.date)} بالمبلغ نفسه. إن كانت عن هذا الأصل فاترك السعر 0، وإلا حُسب البيع وضريبته مرتين. أهذا بيع آخر؟`,
       `Invoice ${invoice.no} of ${invoice.date} has the same amount. If it is for this asset, leave the price 0, or the sale and its VAT count twice. Is this another sale?`,
     );
-  if (question && asksFirst(button, question, L('نعم، رحّل الاستبعاد', 'Yes, post the disposal'), DISPOSAL_QUESTION)) return;
+  if (asksFirst(button, question, L('نعم، رحّل الاستبعاد', 'Yes, post the disposal'), DISPOSAL_QUESTION)) return;
   finish(() => disposeAsset(idOf(button), disposal), L('تم ترحيل الاستبعاد', 'Disposal posted'));
 }
 

@@ -16,6 +16,7 @@ import { OPT, recordSel } from '../../shell/options.ts';
 import { act, type Field } from '../../shell/registries.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from '../currencies/currencies.ts';
+import { withDateQuestion } from '../date-question.ts';
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { linesBox, redrawLines } from '../lines/lines.ts';
@@ -171,21 +172,24 @@ function saveDraft(): Bill {
   return saveBill({ ...editedFields(), lines: lines as BillLine[], fc });
 }
 
-/** Asks before a bill is approved that seems to be entered already. */
-export function asksAboutDuplicate(bill: Pick<Bill, 'ct' | 'supRef'> & { id?: string }, button: HTMLElement): boolean {
+/** The question about a bill that seems to be entered already. */
+function duplicateQuestion(bill: Pick<Bill, 'ct' | 'supRef'> & { id?: string }): string | undefined {
   const same = sameReference(bill);
-  if (!same) return false;
+  if (!same) return undefined;
   const name = same.no || L('مسودة', 'a draft');
-  const question = L(
+  return L(
     `رقم فاتورة المورد هذا مسجل من قبل (${ltr(name)}، ${ltr(same.date)}). هل هذه فاتورة أخرى؟`,
     `This supplier invoice number is already entered (${name}, ${same.date}). Is this another bill?`,
   );
-  return asksFirst(button, question, L('نعم، اعتمدها', 'Yes, approve it'));
 }
+
+/** Asks before a bill is approved that seems to be entered already, or to have got the wrong year. */
+export const asksAboutBill = (bill: Pick<Bill, 'ct' | 'supRef' | 'date'> & { id?: string }, button: HTMLElement): boolean =>
+  asksFirst(button, withDateQuestion(bill.date, duplicateQuestion(bill)), L('نعم، اعتمدها', 'Yes, approve it'));
 
 export function saveEdited(button: HTMLElement): void {
   const andApprove = button.dataset['v'] === 'approve';
-  if (andApprove && asksAboutDuplicate(editedFields(), button)) return;
+  if (andApprove && asksAboutBill(editedFields(), button)) return;
   const done = L('تم اعتماد الفاتورة وترحيلها', 'Bill approved and posted');
   const saved = finishDraft('bill', saveDraft, andApprove ? [approveDraft, done] : undefined);
   // The bill then offers to receive its goods.

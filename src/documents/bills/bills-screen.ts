@@ -16,7 +16,7 @@ import { PARTY_LINKS } from '../party-change.ts';
 import { toOpen } from '../places.ts';
 import {
   approveDraft,
-  asksAboutDuplicate,
+  asksAboutBill,
   billDue,
   billEditor,
   dateChanged,
@@ -62,7 +62,7 @@ export function install(): void {
     billsave: saveEdited,
     billapprove(element) {
       const draft = bill(idOf(element));
-      if (draft && !asksAboutDuplicate(draft, element))
+      if (draft && !asksAboutBill(draft, element))
         finish(() => approveDraft(draft), L('تم الاعتماد والترحيل', 'Approved and posted'));
     },
     billmoved(button) {

@@ -11,6 +11,7 @@ import { isOfParty } from '../../ledger/rules/offers.ts';
 import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
+import { withDateQuestion } from '../date-question.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox } from '../lines/lines.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';
@@ -115,22 +116,25 @@ export function redrawClosing(): void {
   if (lk === 'jv' && !opening) redraw(CLOSING, html`${closingField({ id, date: v('j_date'), lines: editedLines(), closes })}`);
 }
 
-/** Asks before an entry is posted that changes what customers or suppliers owe, but names none of them. */
-export function asksForParty(lines: readonly JournalLine[], button: HTMLElement): boolean {
+/** The question about an entry that changes what customers or suppliers owe, but names none of them. */
+function partyQuestion(lines: readonly JournalLine[]): string | undefined {
   const accounts = lines.map((line) => acc(line.acc));
   const unnamed = accounts.find((account, index) => account && isOfParty(account) && !lines[index]?.ct);
   // Opening balances get their details from the imported invoices and bills.
-  if (!unnamed || accounts.some((account) => account?.role === 'opening')) return false;
-  const question = L(
+  if (!unnamed || accounts.some((account) => account?.role === 'opening')) return undefined;
+  return L(
     `سطر على حساب ${nm(unnamed)} بلا اسم، فلن يظهر في أي كشف حساب. أترحّله هكذا؟`,
     `A line on ${nm(unnamed)} names nobody, so no statement of account will show it. Post it like this?`,
   );
-  return asksFirst(button, question, L('نعم، رحّله', 'Yes, post it'));
 }
+
+/** Asks before an entry is posted that names no party, or seems to have got the wrong year. */
+export const asksAboutEntry = ({ date, lines }: Pick<JournalEntry, 'date' | 'lines'>, button: HTMLElement): boolean =>
+  asksFirst(button, withDateQuestion(date, partyQuestion(lines)), L('نعم، رحّله', 'Yes, post it'));
 
 export function saveEdited(button: HTMLElement): void {
   const andPost = button.dataset['v'] === 'post';
-  if (andPost && asksForParty(editedLines(), button)) return;
+  if (andPost && asksAboutEntry({ date: v('j_date'), lines: editedLines() }, button)) return;
   const { id, opening } = DOC as EditedDocument;
   const save = (): JournalEntry => {
     const [date, memo, lines] = [v('j_date'), v('j_memo'), editedLines()];

@@ -13,7 +13,7 @@ import { SRC } from '../entry-source.ts';
 import { toOpen } from '../places.ts';
 import { answerOf, askClosedYear, markClosing } from './closing-mark.ts';
 import {
-  asksForParty,
+  asksAboutEntry,
   enterOpening,
   enterTransfer,
   jeEditor,
@@ -59,7 +59,7 @@ export function install(): void {
     jepost(element) {
       const draft = entry(idOf(element));
       if (draft?.opening) postEntryDraft(draft);
-      else if (draft && !asksForParty(draft.lines, element)) finish(() => postEntryDraft(draft), L('تم الترحيل', 'Posted'));
+      else if (draft && !asksAboutEntry(draft, element)) finish(() => postEntryDraft(draft), L('تم الترحيل', 'Posted'));
     },
     jeedit(element) {
       const draft = entry(idOf(element));

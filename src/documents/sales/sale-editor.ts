@@ -14,13 +14,14 @@ import { uninvoicedLines } from '../../ledger/stock/returned-goods.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { cur } from '../../shell/cells.ts';
-import { closeButton, openModal } from '../../shell/dialog.ts';
+import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
 import { area, fld, follow, inp, type Option, opt, put, sel, v } from '../../shell/fields.ts';
 import { choices, OPT, recordSel, withStored } from '../../shell/options.ts';
 import { act, type Field } from '../../shell/registries.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import { bookedLines, enteredLines } from '../currencies/currencies.ts';
+import { withDateQuestion } from '../date-question.ts';
 import { partyChoice } from '../first-party.ts';
 import type { GridLine } from '../lines/line-columns.ts';
 import { blankLine, lineKind } from '../lines/line-kinds.ts';
@@ -156,6 +157,7 @@ function editorBody(record: Partial<Sale>): Html {
     ${note && sale(record.orig)?.fc && html`<p class="note">${ownCurrencyNote(sale(record.orig)?.fc as DocCurrency)}</p>`}
     ${linesBox()}
     ${fld(L('ملاحظات تُطبع على المستند', 'Notes printed on the document'), area('s_notes', record.notes))}
+    ${askPlace}
   `;
 }
 
@@ -282,7 +284,13 @@ function saveDraft(andIssue: boolean): Sale {
   return draft;
 }
 
-export function saveEdited(andIssue: boolean): void {
+/** Asks before an invoice is issued that seems to have got the wrong year. */
+export const asksAboutSale = ({ date }: Pick<Sale, 'date'>, button: HTMLElement): boolean =>
+  asksFirst(button, withDateQuestion(date), L('نعم، أصدره', 'Yes, issue it'));
+
+export function saveEdited(button: HTMLElement): void {
+  const andIssue = button.dataset['v'] === 'issue';
+  if (andIssue && asksAboutSale(editedFields(), button)) return;
   const done = L('تم إصدار المستند وترحيل القيد', 'Document issued and posted');
   const saved = finishDraft('sale', () => saveDraft(andIssue), andIssue ? [issueDraft, done] : undefined);
   if (saved && andIssue) act('saleview', { id: saved.id });

@@ -11,6 +11,7 @@ import { linkMoved } from '../moved-goods.ts';
 import { PARTY_LINKS } from '../party-change.ts';
 import { toOpen } from '../places.ts';
 import {
+  asksAboutSale,
   customerChosen,
   dateChanged,
   dropDelivery,
@@ -41,10 +42,15 @@ export function install(): void {
   ACT.add('sales.create', {
     newsale: (element) => newInvoice(element.dataset['ct']),
     loaddn: loadDelivery,
-    salesave: (element) => saveEdited(element.dataset['v'] === 'issue'),
+    salesave: saveEdited,
     saleissue(element) {
       const draft = sale(idOf(element));
-      if (!draft || !guard(() => issueDraft(draft), L('تم الإصدار والترحيل', 'Issued and posted'))) return;
+      if (
+        !draft ||
+        asksAboutSale(draft, element) ||
+        !guard(() => issueDraft(draft), L('تم الإصدار والترحيل', 'Issued and posted'))
+      )
+        return;
       refresh();
       saleView(draft.id);
     },

@@ -18,10 +18,11 @@ import {
 } from '../../ledger/stock/awaited-goods.ts';
 import { RETURNED_WITH, returnable } from '../../ledger/stock/returned-goods.ts';
 import { countedAgainst, itemQty, postStockDoc, type StockInput, stockMap, withCost } from '../../ledger/stock/stock.ts';
-import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
+import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
+import { withDateQuestion } from '../date-question.ts';
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox, redrawLines } from '../lines/lines.ts';
@@ -228,6 +229,7 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
       </div>
       ${linesBox()}
       <p class="hint">${seed.creditNote ? returnHint(seed) : HINTS[kind]()}</p>
+      ${askPlace}
     `,
     foot: html`
       <button class="btn primary" data-a="sdsave">${L('ترحيل', 'Post')}</button>
@@ -265,13 +267,12 @@ function editedDocument(): StockInput {
   };
 }
 
-/** Posts the document. Goods may be free, such as samples, but somebody may have forgotten their cost: then the button asks once. */
+/** Posts the document. Goods may be free, such as samples, but somebody may have forgotten their cost: then it asks first. */
 export function saveEdited(button: HTMLElement): void {
   const free = DOC?.kind === 'grn' ? editedLines('grn').find(({ item, cost }) => item && !cost) : undefined;
-  if (free) {
-    const name = nm(item(free.item));
-    if (!confirmed(button, L(`${name} بلا تكلفة. هل تريد الترحيل؟`, `${name} has no cost. Post anyway?`))) return;
-  }
+  const name = nm(item(free?.item));
+  const lacksCost = free && L(`${name} بلا تكلفة. هل تريد الترحيل؟`, `${name} has no cost. Post anyway?`);
+  if (asksFirst(button, withDateQuestion(v('s_date'), lacksCost), L('نعم، رحّله', 'Yes, post it'))) return;
   const save = () => {
     checkLoadPressed();
     const input = editedDocument();

@@ -8,11 +8,12 @@ import { acc, bill, contact, employee, project, role, sale, voucher } from '../.
 import { r2, sum } from '../../ledger/money.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import type { Voucher, VoucherLine } from '../../ledger/records.ts';
-import { closeButton, openModal } from '../../shell/dialog.ts';
+import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
 import { area, figure, fld, inp, type Option, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { seg } from '../../shell/tables/filters.ts';
 import { correctVoucher, gate } from '../../tenancy/approvals/approvals.ts';
+import { withDateQuestion } from '../date-question.ts';
 import { partyChoice } from '../first-party.ts';
 import { useCredits } from '../on-account.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';
@@ -144,6 +145,7 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
       ${modeSwitch(doc)}
       ${editorFields(doc)}
       ${party ? html`<div id="valloc">${allocHTML()}</div>` : html`<div id="vlines">${vLinesHTML()}</div>`}
+      ${askPlace}
     `,
     foot: html`
       <button class="btn primary" data-a="vsave">
@@ -226,7 +228,7 @@ function editedVoucher(): VoucherInput {
   };
 }
 
-export function saveEdited(): void {
+export function saveEdited(button: HTMLElement): void {
   const { editId, kind = '', mode } = DOC as EditedDocument;
   const credited = mode === 'party' ? creditParts() : [];
   const [first] = credited;
@@ -239,6 +241,7 @@ export function saveEdited(): void {
     return;
   }
 
+  if (asksFirst(button, withDateQuestion(v('v_date')), L('نعم، رحّله', 'Yes, post it'))) return;
   const save = () => {
     const input = editedVoucher();
     const description = `${voucherName(input.kind)} · ${vPayee(input)}`;
