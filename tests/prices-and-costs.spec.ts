@@ -204,6 +204,22 @@ test('goods that were billed first come in from the bill, and those that were in
   await expect(button(page, 'The goods came back')).toHaveCount(0);
 });
 
+test('an invoice for a part of an order names the rest', async ({ page }) => {
+  await openBooks(page, 'sorders', {
+    change(d) {
+      change(d);
+      setS(d);
+      const lines = [{ item: 'PIPE', desc: 'Pipe', qty: 100, price: 12, disc: 0, tax: 'S' }];
+      saveOrder({ kind: 'so', ct: 'cust', date: '2026-01-05', valid: '', proj: '', ref: '', notes: '', lines });
+    },
+  });
+  await page.getByRole('row', { name: /SO-00001/ }).click();
+  await button(page, 'Create invoice').click();
+  await page.getByLabel('Qty, line 1').fill('60');
+  await button(page, 'Save & issue').click();
+  await expect(page.getByText("SO-00001: 40 of Pipe aren't on this invoice")).toBeVisible();
+});
+
 test('goods that had moved before their invoice or bill are linked to it, and move only once', async ({ page }) => {
   await openBooks(page, 'sorders', {
     change(d) {

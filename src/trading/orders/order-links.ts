@@ -2,17 +2,18 @@ import { linesOfReceipt } from '../../documents/bills/bill-editor.ts';
 import { PARTY_LINKS } from '../../documents/party-change.ts';
 import { WRITTEN } from '../../documents/places.ts';
 import { linesOfDelivery } from '../../documents/sales/sale-editor.ts';
-import { DOC, type EditedDocument } from '../../kernel/state.ts';
+import { DOC, type EditedDocument, GATE } from '../../kernel/state.ts';
 import { deleteBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { deleteSale, saveSale } from '../../ledger/documents/sales.ts';
 import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
 import type { StockDoc } from '../../ledger/records.ts';
 import { cancelStockDoc } from '../../ledger/stock/stock.ts';
 import { guard } from '../../shell/guard.ts';
-import { merr } from '../../shell/messages.ts';
+import { merr, toast } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
 import { chargedAsOrdered, otherCharges, taxedAsOrdered } from './order-conversions.ts';
-import type { Follower, Order } from './orders.rules.ts';
+import { restOf } from './order-rest.ts';
+import type { Order } from './orders.rules.ts';
 import { checkFollower, type Document, linkOrder, order, reopenOrder, unlinkOrder } from './orders.ts';
 
 /** Links an order to what the editors save that were opened from it. */
@@ -25,8 +26,8 @@ declare module '../../kernel/state.ts' {
   }
 }
 
-/** Refuses to save when the order has been converted since the editor was opened. */
-function checkedSave(action: string, follower: Follower): void {
+/** Refuses to save when the order has been converted since the editor was opened. Afterwards, names what is left of the order. */
+function checkedSave(action: string, follower: Document): void {
   ACT.wrap(action, 'orders', (earlier) => (button, event) => {
     const source = order(DOC?.fromOrder);
     try {
@@ -35,7 +36,11 @@ function checkedSave(action: string, follower: Follower): void {
       merr(error);
       return undefined;
     }
-    return earlier(button, event);
+    const done = earlier(button, event);
+    // The editor stays open as long as something is refused.
+    const rest = source && !button.isConnected && restOf(source.id, follower);
+    if (rest) toast([GATE.msg, rest].filter(Boolean).join(' '), false, GATE.button);
+    return done;
   });
 }
 

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { linesOfReceipt } from '../../documents/bills/bill-editor.ts';
 import { S } from '../../kernel/state.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { approveBill, deleteBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
+import { approveBill, type BillInput, deleteBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { deleteSale, type SaleInput, saveSale } from '../../ledger/documents/sales.ts';
 import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
 import type { Bill, Sale, StockDoc } from '../../ledger/records.ts';
@@ -11,6 +11,7 @@ import { cancelStockDoc, postStockDoc, type StockInput } from '../../ledger/stoc
 import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { billOf, chargedAsOrdered, invoiceOf, receiptOf } from './order-conversions.ts';
 import { install } from './order-links.ts';
+import { restOf } from './order-rest.ts';
 import { type Order, type OrderLine, type OrderStatus, orderFigures, ordState } from './orders.rules.ts';
 import {
   checkFollower,
@@ -107,6 +108,51 @@ describe('saving', () => {
     moveOrder(id, 'accepted');
     expect(refusal(() => save({ id }))).toBe('A document cannot be edited after it is accepted or converted');
     expect(refusal(() => moveOrder(id, 'cancelled'))).toBe('A converted document cannot be cancelled');
+  });
+});
+
+describe('what the first document after an order lacks', () => {
+  const more = line({ item: 'BOLT', desc: 'Bolt', qty: 1000, price: 1 });
+  const service = line({ item: '', desc: 'Fitting', qty: 1, price: 100 });
+  const restIn = (kind: 'so' | 'po' | 'qt', follower: 'sale' | 'bill' | 'stock', made: Partial<OrderLine>[]): string => {
+    const source = save({ kind, lines: [line({ qty: 100 }), more, service] });
+    const lines = made.map((fields) => line({ acc: '5101', ...fields }));
+    const { id } =
+      follower === 'sale'
+        ? saveSale({ ...invoiceOf(source), lines: lines.map((own) => ({ ...own, acc: '4101' })) } as SaleInput)
+        : follower === 'bill'
+          ? saveBill({ ct: 'sup', date: TODAY, lines: lines.map((own) => ({ ...own, asset: false })) } as BillInput)
+          : postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: lines.map((own) => ({ ...own, cost: 5 })) });
+    linkOrder(source.id, follower, id);
+    return restOf(source.id, follower);
+  };
+  const all = [{ qty: 100 }, more, service];
+
+  test.each<[string, ...Parameters<typeof restIn>, string]>([
+    ['part of an item', 'so', 'sale', [{ qty: 60 }, more, service], '40 of Pipe'],
+    ['one piece', 'so', 'sale', [{ qty: 100 }, more], '1 of Fitting'],
+    ['two items on a bill', 'po', 'bill', [{ qty: 60 }, service], '40 of Pipe, 1,000 of Bolt'],
+    ['a receipt, which has no services', 'po', 'stock', [{ qty: 100 }, { ...more, qty: 500 }], '500 of Bolt'],
+    ['everything', 'so', 'sale', all, ''],
+    ['an item in two lines', 'so', 'sale', [{ qty: 50 }, { qty: 50, price: 4 }, more, service], ''],
+    ['a rest of up to 5 %', 'so', 'sale', [{ qty: 95 }, { ...more, qty: 950 }, service], ''],
+    ['more than ordered', 'po', 'stock', [{ qty: 120 }, more], ''],
+    ['other words and items for the same amount', 'so', 'sale', [{ item: '', desc: 'As agreed', qty: 1, price: 1600 }], ''],
+    ['a part of a quotation', 'qt', 'sale', [{ qty: 60 }], ''],
+  ])('%s', (_, kind, follower, made, rest) => {
+    const said = restIn(kind, follower, made);
+    expect(said.replace(/^.O-00001: | (are|is)n't on this .*$/g, '')).toBe(rest);
+  });
+
+  test('a bill for received goods says nothing more', () => {
+    const source = save({ kind: 'po', lines: [line({ qty: 20 })] });
+    receive(source);
+    expect(restOf(source.id, 'stock')).toBe(
+      "PO-00001: 10 of Pipe aren't on this receipt. Enter a new order if they are still to come.",
+    );
+    const { id } = saveBill(billOf(order(source.id) as Order) as BillInput);
+    linkOrder(source.id, 'bill', id);
+    expect([order(source.id)?.bill, restOf(source.id, 'bill')]).toEqual([id, '']);
   });
 });
 
