@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
 import { entriesOn } from '../../ledger/balances/journal.ts';
 import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
-import { addDays, addMonths, daysBetween, monthEnd, ymAdd, ymIdx } from '../../ledger/dates.ts';
+import { addDays, addMonths, isDay, monthEnd, ymAdd } from '../../ledger/dates.ts';
 import { cashAccounts, contact, openBooks } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
@@ -119,10 +119,9 @@ export function* enteredAhead({ today }: Horizon): Generator<CashFlow> {
 /** The date of an item. One that repeats comes again until the forecast ends, from today on. */
 function* datesOf({ date, rep }: CashForecastItem, { today, to }: Horizon): Generator<string> {
   const first = date || today;
-  if (rep !== 'w' && rep !== 'm') return yield first;
+  if (!isDay(first) || (rep !== 'w' && rep !== 'm')) return yield first;
   const nth = (count: number): string => (rep === 'w' ? addDays(first, 7 * count) : addMonths(first, count));
-  const passed = rep === 'w' ? Math.floor(daysBetween(first, today) / 7) : ymIdx(today) - ymIdx(first);
-  for (let count = Math.max(0, passed); nth(count) <= to; count++) if (nth(count) >= today) yield nth(count);
+  for (let count = 0; nth(count) <= to; count++) if (nth(count) >= today) yield nth(count);
 }
 
 /** The items that users have entered. */
