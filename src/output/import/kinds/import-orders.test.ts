@@ -78,8 +78,8 @@ test.each([
   ],
   [
     'the articles that weren’t cancelled or returned, but refunds with a minus',
-    'Order,Date,Product,Total,Status\n1,2026-06-01,Shirt,230,Cancelled\n1,2026-06-01,Bag,115,Delivered\n2,2026-06-01,Bag,115,Delivered\n2,2026-06-01,Cap,57.5,Returned\n3,2026-06-01,Shirt,230,Delivered\n3,2026-06-01,Shirt,-115,Returned',
-    ['1 115 15 S', '2 115 15 S', '3 115 15 S'],
+    'Order,Date,Product,Total,Status\n1,2026-06-01,Shirt,230,Cancelled\n1,2026-06-01,Bag,115,Delivered\n2,2026-06-01,Bag,115,Delivered\n2,2026-06-01,Cap,57.5,Returned\n3,2026-06-01,Shirt,230,Delivered\n3,2026-06-01,Shirt,-115,Returned\n4,2026-06-01,Cap,57.5,Returned\n4,2026-06-01,Cap,57.5,Delivered',
+    ['1 115 15 S', '2 115 15 S', '3 115 15 S', '4 57.5 7.5 S'],
   ],
   [
     'what was paid after a payment had failed, but nothing that was refunded since',
@@ -326,6 +326,12 @@ test('only the user knows whether equal amounts in the rows of an order add up, 
   completed(impRun({ ...pending, isOfRows: true }));
   completed(impRun(withColumn(file(tickets(10)), 'total', '2')));
   expect(invoices()).toEqual(['1 300 39.13 S', '2 150 19.57 S', '11 300 39.13 S', '12 150 19.57 S']);
+});
+
+test('the VAT of articles adds up also beside the total of the order', () => {
+  const pending = file('Order,Date,Product,VAT,Total\n1,2026-06-01,Cup,15,345\n1,2026-06-01,Pot,30,345');
+  completed(impRun({ ...pending, isOfRows: false }));
+  expect(invoices()).toEqual(['1 345 45 S']);
 });
 
 test.each([

@@ -20,7 +20,7 @@ import { addedTo, areWithVat, creditFor, linesOf, paidFor } from './order-amount
 import { amountColumns } from './order-figures.ts';
 import { invoiceOf, invoiceWith, type OrderSigns, orderExt } from './order-numbers.rules.ts';
 import { askRows, askStatuses, toAdd, toCredit } from './order-questions.ts';
-import { amountReader, columnsOfRows, endsInSums, type Order, ordersIn } from './order-rows.ts';
+import { amountReader, columnsOfRows, endsInSums, haveArticles, type Order, ordersIn } from './order-rows.ts';
 import { isSale, isStatus, meaningsOf, soldRows } from './order-statuses.ts';
 import { ANY_STORE, areOfRows, askStore, storeFile, storeOf } from './order-stores.ts';
 
@@ -151,7 +151,8 @@ export const ordersImport = importTemplate<OrderRow>({
     const { map, titles, statuses } = pending;
     const orders = ordersIn(rows);
     const answers = new Map(Object.entries({ ...S.settings.storeStatuses, ...statuses }));
-    const sold = new Map([...orders].map(([row, own]) => [row, soldRows(own, answers)]));
+    const areArticles = haveArticles([...orders.values()], titles);
+    const sold = new Map([...orders].map(([row, own]) => [row, soldRows(own, answers, areArticles)]));
     const isOfRows = areOfRows(pending);
     const total = map['total'] === undefined ? 'net' : 'total';
     const { ofRows, unclear } = columnsOfRows([...sold.values()], { titles, map, isOfRows });

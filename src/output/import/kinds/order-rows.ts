@@ -67,6 +67,16 @@ const OF_ARTICLES = /^(?!.*(?:disc|خصم)).*(?:\b(?:price|rate|qty|quantity|nig
 
 const areDifferent = (texts: readonly string[]): boolean => new Set(texts.filter(Boolean)).size > 1;
 
+/** "Product", "Item name", but not "Item status". */
+const ARTICLE = /^(?!.*(?:status|حاله)).*(?:\b(?:products?|items?|sku|tickets?)\b|منتج|صنف|تذكره)/;
+
+/** Whether the rows of an order are its articles, which differ in some of them, and not what became of it. */
+export const haveArticles = (orders: readonly (readonly FileRow[])[], titles: readonly string[]): boolean =>
+  titles.some(
+    (title, at) =>
+      ARTICLE.test(wordsOf(title)) && orders.some((rows) => areDifferent(rows.map(({ cells }) => String(cells[at] ?? '')))),
+  );
+
 /**
  * The columns with the amounts of the rows of an order, which add up: they differ there. Equal amounts are those of the whole order
  * where prices or quantities differ beside them, or where the title says so. In those that are `unclear`, only the user knows it.
@@ -80,6 +90,7 @@ export function columnsOfRows(
   const several = orders
     .filter((rows) => rows.length > 1)
     .map((rows) => ({ rows, isMixed: articles.some((at) => areDifferent(rows.map(({ cells }) => String(cells[at] ?? '')))) }));
+  const asked = map['total'] === undefined ? 'net' : 'total';
   const unclear: string[] = [];
   const ofRows = keys.filter((key) => {
     let [added, repeated, alike] = [0, 0, 0];
@@ -91,11 +102,12 @@ export function columnsOfRows(
       else if (first.amount(key)) alike++;
     }
     const isCalledWhole = WHOLE.test(wordsOf(titles[map[key] ?? -1]));
-    if (repeated > added || (isCalledWhole && !added)) return false;
+    if (repeated > added || (isCalledWhole && repeated + alike >= added)) return false;
     // A few orders may have been edited since.
     const isClear = added > repeated && !isCalledWhole && 9 * added > repeated + alike;
     if (added + repeated + alike && (!isClear || isOfRows === false)) unclear.push(key);
-    return isOfRows ?? added > 0;
+    // The user has spoken of the total. The articles may have a VAT of their own beside it.
+    return (isClear && key !== asked) || (isOfRows ?? added > 0);
   });
   return { ofRows, unclear };
 }

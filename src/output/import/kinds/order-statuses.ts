@@ -48,10 +48,14 @@ const FAILED = /\b(?:failed|declined|rejected|expired)\b|فشل|مرفوض/;
 
 /**
  * The rows of an order without articles that were cancelled or returned, and without failed payments. A refund with a minus stays. So
- * does a row that only its status tells from a sold one: it may say what became of the whole order. `answers` has what the user says
- * of a status.
+ * does a row that only its status tells from a sold one, unless the file has a row for each article: it may say what became of the
+ * whole order. `answers` has what the user says of a status.
  */
-export function soldRows(rows: readonly FileRow[], answers: ReadonlyMap<string, boolean>): readonly FileRow[] {
+export function soldRows(
+  rows: readonly FileRow[],
+  answers: ReadonlyMap<string, boolean>,
+  areArticles: boolean,
+): readonly FileRow[] {
   if (rows.length < 2) return rows;
   // Some stores write what holds for the whole order only once.
   const textIn = (row: FileRow, key: string): string => row.text(key) || (rows.find((line) => line.text(key))?.text(key) ?? '');
@@ -67,7 +71,7 @@ export function soldRows(rows: readonly FileRow[], answers: ReadonlyMap<string, 
   const articles = new Set(sold.map(articleIn));
   const isLeft = (line: (typeof lines)[number]): boolean =>
     line.isSold ||
-    (articles.has(articleIn(line)) && !FAILED.test(wordsOf(line.texts.join(' ')))) ||
+    (!areArticles && articles.has(articleIn(line)) && !FAILED.test(wordsOf(line.texts.join(' ')))) ||
     (line.row.amount('total') ?? line.row.amount('net') ?? 0) < 0;
   return lines.filter(isLeft).map(({ row }) => row);
 }
