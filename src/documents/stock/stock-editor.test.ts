@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
-import { postStockDoc } from '../../ledger/stock/stock.ts';
+import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
-import { returnOf } from './stock-editor.ts';
+import { costQuestion, returnOf } from './stock-editor.ts';
 
 test('returned goods go back to the warehouse that delivered them, at the cost at which they left, and to its project', () => {
   openCompany();
@@ -18,4 +18,23 @@ test('returned goods go back to the warehouse that delivered them, at the cost a
   expect(returned).toMatchObject({ wh: 'WH-02', lines: [{ item: 'PIPE', qty: 1, cost: 4 }] });
   postStockDoc({ ...goods, ...returned, kind: 'adj', lines: [{ item: 'PIPE', qty: 1, cost: 4 }] });
   expect(projectMap().get('P1')?.cost).toBe(4);
+});
+
+test('only the cost of a carton, or none, is asked about', () => {
+  openCompany();
+  const receive = (qty: number, cost: number) =>
+    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty, cost }] });
+  const asked = (cost: number, more: Partial<StockInput> = {}): string =>
+    costQuestion({ kind: 'grn', lines: [{ item: 'PIPE', qty: 1, cost }], ...more });
+  expect([asked(240), asked(0)]).toEqual(['', 'Pipe has no cost. Post anyway?']);
+  receive(10, 20);
+  expect([asked(99.99), asked(0.5)]).toEqual(['', '']);
+  const carton = 'A unit of Pipe costs 240.00 here; until now it cost 20.00. Is this the cost of a unit, not of a carton?';
+  expect([asked(240), asked(240, { kind: 'adj' })]).toEqual([carton, carton]);
+  expect([asked(240, { kind: 'dn' }), asked(240, { kind: 'adj', creditNote: 'x' })]).toEqual(['', '']);
+  // Free units lower the average, and no price rises.
+  receive(190, 0);
+  expect([asked(20), asked(240)]).toEqual(['', carton]);
+  postStockDoc({ kind: 'dn', date: TODAY, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 200 }] });
+  expect([asked(20), asked(240)]).toEqual(['', carton]);
 });

@@ -4,9 +4,10 @@ import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { bill, contact, item, project, role, sale, stockDoc } from '../../ledger/lookups.ts';
-import { r4 } from '../../ledger/money.ts';
+import { fmt, r4, unitDecimals } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { openDate } from '../../ledger/posting/posting.ts';
+import { comesIn } from '../../ledger/posting/stock-entry.ts';
 import type { Bill, Sale, StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import {
   billedItem,
@@ -16,6 +17,7 @@ import {
   undeliveredInvoices,
   unreceived,
 } from '../../ledger/stock/awaited-goods.ts';
+import { usualCost } from '../../ledger/stock/last-cost.ts';
 import { RETURNED_WITH, returnable } from '../../ledger/stock/returned-goods.ts';
 import { countedAgainst, itemQty, postStockDoc, type StockInput, stockMap, withCost } from '../../ledger/stock/stock.ts';
 import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
@@ -267,12 +269,34 @@ function editedDocument(): StockInput {
   };
 }
 
-/** Posts the document. Goods may be free, such as samples, but somebody may have forgotten their cost: then it asks first. */
+/** From how many times its usual cost on a unit may have the cost of a carton. */
+const CARTON = 5;
+
+/** What to ask about the costs of goods that come in: samples may be free, but somebody may have forgotten or mistaken a cost. */
+export function costQuestion({ kind, creditNote, lines }: Pick<StockInput, 'kind' | 'creditNote' | 'lines'>): string {
+  if (creditNote) return '';
+  const incoming = lines.filter((line) => line.item && comesIn({ kind }, line));
+  const free = kind === 'grn' && incoming.find(({ cost }) => !cost);
+  const high = incoming.find(({ item, cost = 0 }) => usualCost(item) && cost >= CARTON * usualCost(item));
+  const [freeName, highName] = [free, high].map((line) => line && nm(item(line.item)));
+  const costs = high ? [high.cost, usualCost(high.item)] : [];
+  const [cost, usual] = costs.map((amount) => fmt(amount, unitDecimals(costs)));
+  return [
+    free && L(`${freeName} بلا تكلفة. هل تريد الترحيل؟`, `${freeName} has no cost. Post anyway?`),
+    high &&
+      L(
+        `تكلفة الوحدة من ${highName} هنا ${cost}، وكانت حتى الآن ${usual}. هل هي تكلفة وحدة لا كرتون؟`,
+        `A unit of ${highName} costs ${cost} here; until now it cost ${usual}. Is this the cost of a unit, not of a carton?`,
+      ),
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** Posts the document, or asks about its costs and its date first. */
 export function saveEdited(button: HTMLElement): void {
-  const free = DOC?.kind === 'grn' ? editedLines('grn').find(({ item, cost }) => item && !cost) : undefined;
-  const name = nm(item(free?.item));
-  const lacksCost = free && L(`${name} بلا تكلفة. هل تريد الترحيل؟`, `${name} has no cost. Post anyway?`);
-  if (asksFirst(button, withDateQuestion(v('s_date'), lacksCost), L('نعم، رحّله', 'Yes, post it'))) return;
+  const question = withDateQuestion(v('s_date'), costQuestion(editedDocument()));
+  if (asksFirst(button, question, L('نعم، رحّله', 'Yes, post it'))) return;
   const save = () => {
     checkLoadPressed();
     const input = editedDocument();

@@ -2,7 +2,7 @@ import { bill, stockDoc } from '../lookups.ts';
 import { r4, sum, sumQty } from '../money.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { goodsOf } from './awaited-goods.ts';
-import { movesOf } from './stock.ts';
+import { avgCost, itemQty, movesOf } from './stock.ts';
 
 /**
  * What was paid for each unit of an item that came in with a document: by its bill, or else as it was received. Bill and
@@ -25,3 +25,6 @@ export function lastCost(id: string): number | undefined {
   const last = movesOf(id).findLast(({ doc, qty }) => qty > 0 && paidWith(doc, id) > 0);
   return last && paidWith(last.doc, id);
 }
+
+/** What a unit of an item has cost so far: the average of those in stock, or more if the last ones did. Free ones lower the average. */
+export const usualCost = (id: string): number => Math.max(itemQty(id) > 0 ? avgCost(id) : 0, lastCost(id) ?? 0);
