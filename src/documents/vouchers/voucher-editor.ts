@@ -241,7 +241,9 @@ export function saveEdited(button: HTMLElement): void {
     return;
   }
 
-  if (asksFirst(button, withDateQuestion(v('v_date')), L('نعم، رحّله', 'Yes, post it'))) return;
+  const date = v('v_date');
+  const isTyped = date !== voucher(editId ?? '')?.date;
+  if (isTyped && asksFirst(button, withDateQuestion(date), L('نعم، رحّله', 'Yes, post it'))) return;
   const save = () => {
     const input = editedVoucher();
     const description = `${voucherName(input.kind)} · ${vPayee(input)}`;

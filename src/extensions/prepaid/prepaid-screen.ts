@@ -94,8 +94,8 @@ function lockedNote({ schedule, amount, lockDate }: LockedOut): Html {
       ]
     : [
         L(
-          `حمّلها البرنامج السابق على المصروفات: ${stop} وأنشئ جدولاً جديداً على الأشهر المفتوحة بما بقي منه في الحساب ${accLabel(pacc)}، ورصيده`,
-          `The earlier program has charged them: ${stop} and create a new one over the open months with what is left of it on the account ${accLabel(pacc)}, which holds`,
+          `هذه الأشهر قبل أرصدتك الافتتاحية: ${stop} وأنشئ جدولاً جديداً على الأشهر المفتوحة بما بقي منه في الحساب ${accLabel(pacc)}، ورصيده`,
+          `These months are from before your opening balances: ${stop} and create a new one over the open months with what is left of it on the account ${accLabel(pacc)}, which holds`,
         ),
         html`${M(bal(pacc))}.`,
       ];
@@ -138,7 +138,7 @@ const scheduleTable = (): Html =>
 function prepaidView(): ViewResult {
   const due = postable(thisMonth()).length;
   const locked = lockedOut();
-  // What the earlier program has charged is missing on the account, and no bill is to be recorded for it.
+  // What the earlier program has charged is missing on the account: no bill is to be recorded for it.
   const short = uncovered().filter(({ schedule }) => !locked.some((out) => out.schedule === schedule && !out.lockDate));
   return {
     body: html`

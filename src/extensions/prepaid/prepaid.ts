@@ -187,7 +187,7 @@ export interface LockedOut {
   schedule: Schedule;
   /** The sum of its instalments in locked months. */
   amount: number;
-  /** A lock date before all of them. None when the earlier program has charged them: its balance came later. */
+  /** A lock date before all of them. None for months before the opening balances: the earlier program has charged those. */
   lockDate?: string;
 }
 
