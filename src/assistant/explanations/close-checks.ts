@@ -517,8 +517,8 @@ function untaxed(deposits: ReturnType<typeof untaxedDeposits>): string {
   const names = listed(deposits.slice(0, 4).map(({ customer }) => nm(customer)));
   const paid = money(sum(deposits, ({ amount }) => amount));
   return L(
-    `قُبض ${paid} بلا فاتورة ضريبية من: ${names}. ضريبته مستحقة منذ القبض، فأصدر به فاتورة الآن، وبالباقي لاحقاً`,
-    `${paid} was received without a tax invoice from: ${names}. Its VAT is already due, so issue an invoice for it now, and one for the rest later`,
+    `قُبض من ${names} ${paid} بلا فاتورة ضريبية، وضريبته مستحقة منذ القبض: أصدر به فاتورة الآن، وبالباقي لاحقاً`,
+    `${names} paid ${paid} without a tax invoice, and its VAT is already due: issue an invoice for it now, and one for the rest later`,
   );
 }
 
