@@ -41,7 +41,7 @@ export function unissued({ end }: { end: string }): CloseFinding[] {
       ),
       d: `${fmt(sum(due))} ${cur()}. ${L(
         'افتح العقود والفوترة الدورية واضغط «إصدار كل المستحق» قبل الإقفال، وإلا أخذت تاريخاً لاحقاً وربما إقراراً ضريبياً آخر',
-        'Open Contracts & recurring billing and press "Issue all due" before you lock the month. Otherwise, they get a later date, perhaps in another VAT return',
+        'Open Contracts & recurring billing and press "Issue all due" before you lock the month. Afterwards, invoices get a later date, perhaps in another VAT return',
       )}`,
       go: 'contracts',
     },
