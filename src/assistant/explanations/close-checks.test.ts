@@ -25,6 +25,7 @@ import { as, newUser, openCompany, post } from '../../ledger/testing/testing.ts'
 import { settleVat } from '../../ledger/vat/vat.ts';
 import { install as management } from '../../management/menu.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { addScan, createCount, finishCount, postCount } from '../../warehouse/counts/counts.ts';
 import { closeFindings, closeMonth } from './close-checks.ts';
 
 for (const install of [management, leases, prepaid, recurring]) install();
@@ -226,6 +227,17 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
   ],
   ['store-orders', 'adjust', storeOrder, () => adjust(-20)],
   ['store-orders', 'adjust', storeOrder, () => moveGoods('dn', '2026-06-30')],
+  [
+    'store-orders',
+    'adjust',
+    storeOrder,
+    () => {
+      const { id } = createCount({ wh: 'WH-01', cat: '', note: '', blind: false, byBin: false });
+      addScan(id, { item: 'PIPE', qty: 30, lot: '', exp: '' });
+      finishCount(id);
+      postCount(id);
+    },
+  ],
   ['dr-s', 'sales, sales|draft', sell, issueSale],
   ['dr-s', 'credits, credits|draft', () => sell({ kind: 'cn', orig: issueSale(sell()).id }), issueSale],
   ['dr-b', 'bills, bills|draft', () => bill('2026-06-10', 20), () => approveBill(S.bills[0]?.id ?? '')],

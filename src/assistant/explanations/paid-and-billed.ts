@@ -55,8 +55,8 @@ export function paidAndBilled({ bills, isInMonth, totals }: BillsOfMonth): Close
         sev: 'bad',
         t: `${L('شراء قد يكون مسجلاً مرتين، بالدفع وبالفاتورة: ', 'Purchase may be entered twice, as a payment and as a bill: ')}${nm(contact(bill.ct))}`,
         d: `${payment.no} / ${bill.no} · ${fmt(total)} ${cur()}. ${L(
-          `افتح السند ${ltr(payment.no)} وعدّله: اختر «إلى مورد» بدل الحساب`,
-          `Open payment ${payment.no} and edit it: choose "To a supplier" in place of the account`,
+          `افتح السند ${ltr(payment.no)} وعدّله: اختر «إلى مورد» بدل الحساب، وخصّصه على هذه الفاتورة`,
+          `Open payment ${payment.no} and edit it: choose "To a supplier" in place of the account, and apply it to this bill`,
         )}`,
         go: 'payments',
       },

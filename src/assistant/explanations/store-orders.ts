@@ -4,39 +4,49 @@ import { ymOf } from '../../ledger/dates.ts';
 import { accLabel, role } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { StockDoc } from '../../ledger/records.ts';
+import type { Sale, StockDoc } from '../../ledger/records.ts';
 import { isUninvoiced } from '../../ledger/stock/returned-goods.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
 import { storeIn } from '../../output/import/kinds/order-numbers.rules.ts';
 import { cur } from '../../shell/cells.ts';
+import '../../warehouse/counts/counts.rules.ts';
 import type { CloseFinding } from './close-finding.ts';
 
 /** Goods worth less than this part of the orders aren't what the store has sold. */
 const PART = 0.1;
 
-/** What a count or an adjustment has taken out of stock, besides production. */
-const takenOut = ({ kind, status, total, mfg }: Readonly<StockDoc>): number =>
-  status === 'posted' && kind === 'adj' && !mfg ? Math.max(0, -total) : 0;
+const netOf = (orders: readonly Readonly<Sale>[]): number => sum(orders, (order) => docTotals(order).net);
+
+/** Whether goods have left the stock without an invoice, by a delivery or an adjustment. */
+const takesOut = (doc: Readonly<StockDoc>): boolean =>
+  doc.status === 'posted' && (doc.kind === 'dn' ? isUninvoiced(doc) : doc.kind === 'adj' && !doc.mfg && doc.total < 0);
+
+/** Whether all items were counted on a day or later. */
+const isCountedSince = (day: string): boolean =>
+  S.counts.some(({ status, cat, date }) => status === 'posted' && !cat && date >= day);
 
 /** Orders of online stores become invoices without items, which never take goods out of stock. */
 export function storeOrders({ month, end }: { month: string; end: string }): CloseFinding[] {
-  const orders = S.sales.filter(
+  let orders = S.sales.filter(
     ({ kind, status, date, ext, lines }) =>
       ext &&
       ymOf(date) === month &&
       kind === 'inv' &&
       status === 'issued' &&
       storeIn(ext) !== undefined &&
-      !lines.some(({ item }) => item),
+      !lines.some(({ item }) => item) &&
+      !isCountedSince(date),
   );
   if (!orders.length) return [];
-  const sold = sum(orders, (order) => docTotals(order).net);
+  // What was taken out is what had been sold by then. Counts of a month may be posted in the next one.
+  const since = S.stockDocs.filter((doc) => doc.date >= `${month}-01` && takesOut(doc));
+  for (const { kind, date: day, total } of since.sort((a, b) => (a.date < b.date ? -1 : 1))) {
+    const before = orders.filter(({ date }) => date <= day);
+    if (kind === 'dn' || -total >= netOf(before) * PART) orders = orders.filter(({ date }) => date > day);
+  }
+  const sold = netOf(orders);
   const stock = sum([...stockMap(end).values()], ({ value }) => value);
-  // Goods leave the stock after their orders, perhaps in the next month. What did so early in this one was sold in the last.
-  const half = orders.map(({ date }) => date).sort()[Math.floor(orders.length / 2)] as string;
-  const since = S.stockDocs.filter(({ date }) => date >= half);
-  const isDelivered = since.some((d) => d.kind === 'dn' && d.status === 'posted' && isUninvoiced(d));
-  if (stock < sold * PART || sum(since, takenOut) >= sold * PART || isDelivered) return [];
+  if (!orders.length || stock < sold * PART) return [];
   return [
     {
       id: 'store-orders',
