@@ -26,7 +26,7 @@ import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './
 import { suggestionsFor } from './bank-matching.ts';
 import { bReady } from './bank-suggestion.ts';
 import { firstBreak } from './running-balance.ts';
-import { seemsPaid } from './side-words.ts';
+import { isReversed, seemsPaid } from './side-words.ts';
 import { balancesBefore, type StatedAccount, statedAccount } from './statement-account.ts';
 import {
   bDetect,
@@ -212,7 +212,8 @@ const columnChoices = ({ rows, titles }: BankImportState): Option[] =>
   ]);
 
 /** Whether a tick box says that amounts went out: as the user has said, or as such transactions usually do. */
-const isTicked = (word: string, isPaid: boolean | undefined): boolean => isPaid ?? seemsPaid(word);
+const isTicked = ({ words, sales }: BankImportState['unclear'], word: string): boolean =>
+  words?.[word] ?? (seemsPaid(word) || (!!sales && isReversed(word)));
 
 const hasOpenWords = ({ words = {} }: BankImportState['unclear']): boolean => Object.values(words).includes(undefined);
 
@@ -230,8 +231,8 @@ function askWords(unclear: BankImportState['unclear']): Html {
     <div class="fld full" role="group" aria-label="${question}">
       <span>${question} <i>*</i></span>
       <div class="ticks${Object.values(lines).length > 0 && ' long'}">
-        ${Object.entries(words).map(([word, isPaid], at) =>
-          chk(`bi_word${at}`, isTicked(word, isPaid), captionOf(word), { on: `biword:${at}` }),
+        ${Object.keys(words).map((word, at) =>
+          chk(`bi_word${at}`, isTicked(unclear, word), captionOf(word), { on: `biword:${at}` }),
         )}
       </div>
       ${hasOpenWords(unclear) && html`<div><button class="btn" data-a="biwords">${L('متابعة', 'Continue')}</button></div>`}
@@ -544,8 +545,9 @@ export function install(): void {
   });
   ACT.add(null, {
     biwords() {
-      const words = Object.entries(UI.bimp?.unclear.words ?? {});
-      answerWords(Object.fromEntries(words.map(([word, isPaid]) => [word, isTicked(word, isPaid)])));
+      const { unclear = {} } = UI.bimp ?? {};
+      const words = Object.keys(unclear.words ?? {});
+      answerWords(Object.fromEntries(words.map((word) => [word, isTicked(unclear, word)])));
       // The button is gone.
       document.getElementById(`bi_word${words.length - 1}`)?.focus({ preventScroll: true });
     },

@@ -85,6 +85,19 @@ const SENT = /^(?:re)?payment (?:to|for|of)\b|^سداد (?:ل|الي |فاتور
 const THANKS = /^payment\P{L}+(?:received|thank)|^thank you\P{L}.*payment|^(?:سداد|دفعه)(?: بطاقه)?\P{L}+(?:مستلم|شكرا)|^شكرا/u;
 const REVERSED = /refund|revers|return|استرداد|استرجاع|مسترد|مرتجع|عكس/;
 
+/** Whether a text says that an amount was given back. */
+export const isReversed = (text: string): boolean => REVERSED.test(wordsOf(text));
+
+const SOLD = /\bsales?\b|^(?:order|capture)s?$|مبيعات|^(?:عمليه )?بيع/;
+const PAID = /^payments?$|^دفع$/;
+
+/** Whether amounts with these texts are what customers have paid: then money goes out where it is given back. */
+export function areSales(texts: readonly string[]): boolean {
+  const kinds = [...new Set(texts)].map(wordsOf);
+  if (kinds.some((words) => PURCHASE.test(words) || THANKS.test(words))) return false;
+  return kinds.some((words) => SOLD.test(words)) || kinds.every((words) => PAID.test(words) || REVERSED.test(words));
+}
+
 /** Whether a line on the statement of a card or a loan says that a payment was received. */
 export function saysThanks(text: string): boolean {
   const words = wordsOf(text);

@@ -17,7 +17,7 @@ import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.t
 import { cur } from '../../shell/cells.ts';
 import type { StatementAnswers } from './bank.rules.ts';
 import { type RunningColumns, runningColumns, waysThrough } from './running-balance.ts';
-import { isKind, isPaidOut, seemsPaid, sideOf } from './side-words.ts';
+import { isKind, isPaidOut, isReversed, seemsPaid, sideOf } from './side-words.ts';
 
 /**
  * Finds out what the columns of a bank statement hold. A known title decides; only of the other columns do the cells and the running
@@ -516,9 +516,8 @@ function sideColumn(
     .filter((column) => column.filled.length && !isCalled(column.title, MEANS))
     .sort((a, b) => Number(a.is === 'desc') - Number(b.is === 'desc') || length(a) - length(b));
   // A few short words that return, whatever they mean.
-  const marks = columns
-    .filter(({ different, filled }) => different < 5 && filled.every((cell) => textIn(cell).length < 15))
-    .filter((column) => (!column.is || column.is === 'side') && !areCurrencies(column));
+  const ofFewWords = columns.filter(({ different, filled }) => different < 5 && filled.every((cell) => textIn(cell).length < 15));
+  const marks = ofFewWords.filter((column) => (!column.is || column.is === 'side') && !areCurrencies(column));
   const isTelling = ({ at }: Column): boolean => {
     const told = [...(signs ?? [])].map(([row, sign]) => ({ word: textIn(row[at]), sign }));
     const numbers = [told.map(({ word }) => word), told.map(({ sign }) => sign), told.map(({ word, sign }) => word + sign)];
@@ -548,7 +547,8 @@ function sideColumn(
     columns.find(({ title }) => isCalled(title, KINDS)) ??
     columns.find((column) => !column.is && isOfKinds(column)) ??
     marks.find(hasTwoWords) ??
-    columns.find(isOfKinds);
+    columns.find(isOfKinds) ??
+    ofFewWords.find(({ different, filled }) => 2 * different <= filled.length && filled.some((cell) => isReversed(textIn(cell))));
   return found && { at: found.at, isText: !isSide(found) };
 }
 

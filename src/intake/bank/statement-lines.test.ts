@@ -156,6 +156,18 @@ test.each<[string, answers: StatementAnswers | undefined, table: string, amounts
     [40, 50, 60, -90],
   ],
   [
+    'refunds under any title',
+    { columns: {}, paid: { 'Card sale': false, 'Card refund': true } },
+    'Date,Description,Amount\n{day},Card sale,40\n{day},Card sale,50\n{day},Card sale,60\n{day},Card refund,50',
+    [40, 50, 60, -50],
+  ],
+  [
+    'refunds that only a narrative names',
+    { columns: {}, paid: { Refund: true } },
+    'Date,Description,Amount\n{day},Order 18 Danah,40\n{day},Refund 18 Danah,40\n{day},Refund 17 Salem,5',
+    [40, -40, -5],
+  ],
+  [
     'transfers to others and from them',
     { columns: {}, paid: { 'تحويل إلى': true, 'تحويل من': false } },
     'التاريخ,النوع,الوصف,المبلغ\n{day},تحويل,إلى مطبعة النخيل,40\n{day},تحويل,من أم خالد,500',
@@ -186,6 +198,15 @@ test('an answer for one word of an earlier release counts for two words, not for
   const table = 'Date,Details,Type,Amount\n2026-03-01,A,Sale,40\n2026-03-02,B,Refund,5';
   const isOpen = (text: string): boolean => readTable(bCSV(text), { columns: {}, out: 'Refund' }).isOpen;
   expect([isOpen(table), isOpen(`${table}\n2026-03-03,C,Fee,9`)]).toEqual([false, true]);
+});
+
+test.each([
+  ['Sale', true],
+  ['Purchase', false],
+  ['Transfer', false],
+])('refunds among sales are proposed as money out: %s', (kind, sales) => {
+  const rows = bCSV(`Date,Type,Amount\n2026-03-01,${kind},40\n2026-03-02,Refund,40`);
+  expect(readTable(rows).unclear).toMatchObject({ words: { Refund: undefined }, sales });
 });
 
 test.each([

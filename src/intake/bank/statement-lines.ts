@@ -16,7 +16,18 @@ import { bDate, bNorm, type DateOrder, MONTHS, orderOfRun } from '../../output/i
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
-import { countsDebt, isEither, isPaidOut, kindOf, mayBeReceived, saysPaid, saysThanks, sideOf } from './side-words.ts';
+import {
+  areSales,
+  countsDebt,
+  isEither,
+  isPaidOut,
+  isReversed,
+  kindOf,
+  mayBeReceived,
+  saysPaid,
+  saysThanks,
+  sideOf,
+} from './side-words.ts';
 import { isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
 import { isPending, undoneRows } from './undone-rows.ts';
 
@@ -47,11 +58,12 @@ export interface StatementLines {
   owed: boolean;
   /**
    * What only the user can tell: also whether amounts went out, by the words beside them, with the answers so far, and whether the
-   * statement counts a debt. `lines` are those that are asked about instead of a word.
+   * statement counts a debt. `lines` are those that are asked about instead of a word. Among `sales`, refunds went out.
    */
   unclear: Unclear & {
     words?: Readonly<Record<string, boolean | undefined>>;
     lines?: Readonly<Record<string, StatementLineDraft>>;
+    sales?: boolean;
     debt?: boolean;
   };
   /** Whether the user has yet to say it. */
@@ -142,7 +154,8 @@ export const isOfLine = (question: string): boolean => /^\d{4}-\d\d-\d\d \d/.tes
 /**
  * What the user is asked about each amount without a sign of which nothing else tells whether it went out: the word beside it, such as
  * "POS Purchase". It is the line itself, "2026-03-01 100 Alnoor Trading Est", where the balance shows that others like it went either
- * way, or where only a narrative says that money went out. Narratives that return are asked about like words.
+ * way, or where only a narrative says that money went out. Narratives that return are asked about like words. Beside other narratives,
+ * only "Refund" is asked about.
  */
 function questionsOf(lines: readonly MarkedLine[], open: readonly MarkedLine[], isSigned: boolean): Map<MarkedLine, string> {
   const left = new Set(open);
@@ -156,7 +169,10 @@ function questionsOf(lines: readonly MarkedLine[], open: readonly MarkedLine[], 
     open.flatMap((line): [MarkedLine, string][] => {
       if (line.isSure) return [];
       if (line.word && !told.has(line.mark)) return [[line, line.word]];
-      return !isSigned && (isMixed || told.has(line.mark)) ? [[line, areKinds ? line.desc : questionOf(line)]] : [];
+      if (isSigned) return [];
+      if (isMixed || told.has(line.mark)) return [[line, areKinds ? line.desc : questionOf(line)]];
+      const refund = isReversed(line.desc) && line.desc.match(/\p{L}+/gu)?.find(isReversed);
+      return refund ? [[line, refund]] : [];
     }),
   );
 }
@@ -178,14 +194,17 @@ function signByAnswers(
   open: readonly MarkedLine[],
   isSigned: boolean,
   answers: StatementSigns,
-): Pick<StatementLines['unclear'], 'words' | 'lines'> {
+): Pick<StatementLines['unclear'], 'words' | 'lines' | 'sales'> {
   const questions = questionsOf(lines, open, isSigned || !!answers.signed);
   if (!questions.size) return {};
   const words = answersTo([...questions.values()], lines, answers);
   for (const [line, word] of questions) if (words[word] !== undefined) line.amt = Math.abs(line.amt) * (words[word] ? -1 : 1);
   // A single line says more than its word.
   const asked = [...questions].flatMap(([line, word]) => (isOfLine(word) || questions.size === 1 ? [[word, line] as const] : []));
-  return { words, lines: Object.fromEntries(asked) };
+  const others = lines.filter((line) => !questions.has(line));
+  const areReceived = others.length > 0 && others.every(({ amt, bal }) => amt > 0 && bal === null);
+  const sales = areReceived || areSales(lines.map(({ word, desc }) => word || desc));
+  return { words, lines: Object.fromEntries(asked), sales };
 }
 
 /**
