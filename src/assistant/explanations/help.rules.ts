@@ -136,6 +136,10 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'For a fixed asset, mark the line "Fixed asset" and choose its category: the asset is registered and depreciated. If you pay it in instalments, press "Change due date" after each one.',
     ],
     [
+      'ما رجع من البضاعة إلى المورد أخرجه في «تسويات الجرد» بكمية سالبة، ثم أدخل إشعاره الدائن بقيد يومية: حساب الموردين مدين باسم المورد، والحساب المقابل في التسوية وضريبة المدخلات دائنان. ولا تضع في القيد حساب المخزون، وإلا خرجت البضاعة مرتين. وإن لم ترجع بضاعة فضع حساب الفاتورة مكان حساب التسوية.',
+      'Take goods that went back to the supplier out under "Stock adjustments", with a negative quantity. Then enter its credit note as a journal entry: debit accounts payable with the supplier, credit the adjustment\'s offset account and VAT input. Don\'t use the inventory account there, or the goods go twice. If no goods went back, credit the account of the bill instead.',
+    ],
+    [
       'لتوفير الإدخال ارفع الفاتورة في «قارئ المستندات الذكي»: يقرأ بياناتها وتراجعها أنت قبل الحفظ.',
       'To save typing, upload the invoice to the "Smart document reader": it reads the details and you check them.',
     ],

@@ -3,10 +3,13 @@ import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { faConvertCat } from '../assets/asset-category.ts';
 import { cancelLastDep, runDepreciation } from '../assets/depreciation.ts';
+import { balMap, signed } from '../balances/balances.ts';
 import { acc, assetCat, entry, stockDoc } from '../lookups.ts';
+import { postEntry } from '../posting/posting.ts';
 import type { Account, Bill, BillLine } from '../records.ts';
-import { postStockDoc } from '../stock/stock.ts';
+import { postStockDoc, stockMap } from '../stock/stock.ts';
 import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
+import { vatReturn } from '../vat/vat.ts';
 import { approveBill, type BillInput, billBalance, billState, deleteBill, moveDue, saveBill, voidBill, whtAcc } from './bills.ts';
 import { cancelVoucher, postVoucher } from './vouchers.ts';
 
@@ -199,6 +202,30 @@ test('refusals leave the books as they were', () => {
     ['Due date is before the invoice date', () => moveDue(bill.id, '2026-06-30')],
   ];
   expect(cases.map(([, run]) => refusal(run))).toEqual(cases.map(([text]) => text));
+});
+
+test('negative lines are refused with a way that leaves goods, tax and the account of the supplier right', () => {
+  const goods = { item: 'PIPE', desc: 'Pipe', acc: '2107', qty: 100 };
+  const receipt = { date: '2026-07-01', wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 100, cost: 10 }] };
+  approved([line(10, goods)], { grn: postStockDoc({ kind: 'grn', ...receipt }).id });
+  const reason = refusal(() => draft([line(10, { ...goods, qty: -20 })]));
+  expect([reason, refusal(() => draft([line(-200)]))]).toEqual([reason, reason]);
+  const named = [...reason.matchAll(/\d{4}/g)].map(([code]) => code);
+  expect(named).toEqual(['5106', '2101', '1104']);
+
+  const [offset = '', payable = '', vat = ''] = named;
+  postStockDoc({ ...receipt, kind: 'adj', adjAcc: offset, lines: [{ item: 'PIPE', qty: -20 }] });
+  postEntry({
+    date: '2026-07-03',
+    lines: [
+      { acc: payable, ct: 'sup', dr: 230, cr: 0 },
+      { acc: offset, dr: 0, cr: 200 },
+      { acc: vat, dr: 0, cr: 30 },
+    ],
+  });
+  const balances = balMap();
+  expect(['1108', payable, offset, vat].map((code) => signed(code, balances.get(code)))).toEqual([800, 920, 0, 120]);
+  expect([stockMap().get('PIPE')?.value, vatReturn('2026-07-01', '2026-07-31').inTotal]).toEqual([800, 120]);
 });
 
 test('a new tax rate leaves an approved bill alone', () => {

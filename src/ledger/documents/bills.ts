@@ -44,6 +44,16 @@ function checkDue({ date, due }: Pick<Bill, 'date' | 'due'>): void {
   if (due && due < date) fail('تاريخ الاستحقاق قبل تاريخ الفاتورة', 'Due date is before the invoice date');
 }
 
+/** Refuses negative figures, and names the way for goods that went back to the supplier and for its credit notes. */
+function checkNotNegative(lines: readonly BillLine[]): void {
+  if (!lines.some(({ qty, price }) => qty < 0 || price < 0)) return;
+  const [payable = '', adjustments = '', vat = ''] = ['ap', 'inv_adj', 'vat_in'].map((name) => accLabel(role(name)));
+  fail(
+    `لا تقبل فاتورة المورد أرقاماً سالبة. ما رجع من البضاعة أخرجه بتسوية جرد كميتها سالبة على حساب ${adjustments}، ثم أدخل الإشعار الدائن بقيد يومية: ${payable} مدين باسم المورد، وحساب التسوية و${vat} دائنان`,
+    `Bills take no negative figures. Take returned goods out with a stock adjustment of a negative quantity against ${adjustments}. Then enter the credit note as a journal entry: debit ${payable} with the supplier, credit the account of the adjustment and ${vat}`,
+  );
+}
+
 /** Creates a draft, or updates the one with the given id. */
 export const saveBill = operation(
   'saveBill',
@@ -57,6 +67,7 @@ export const saveBill = operation(
         const category = assetCat(line.assetCat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
         return { ...line, acc: category.assetAcc };
       });
+      checkNotNegative(lines);
       checkLines(lines, true);
       if (input.id) {
         const draft = bill(input.id);
