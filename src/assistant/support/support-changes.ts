@@ -88,7 +88,9 @@ const postDraftEntry: Change = {
     checkDialog();
 
     const { id } = draft;
-    act('jepost', { id });
+    // The page may ask about the entry first, within its view.
+    act('jeview', { id });
+    act('jepost', { a: 'jepost', id });
     const posted = entry(id);
     if (posted?.status === 'posted') return { ok: true, posted: posted.no };
     if (S.requests.some((request) => request.status === 'pending' && request.ref === id))

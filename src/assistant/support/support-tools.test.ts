@@ -4,6 +4,7 @@ import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { normLines, postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { LOCAL } from '../../local/edition.ts';
+import { openModal } from '../../shell/dialog.ts';
 import { render } from '../../shell/frame.ts';
 import { setEdition } from '../../tenancy/edition.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
@@ -34,7 +35,7 @@ beforeAll(async () => {
   const { installAll } = await import('../../app/modules.ts');
   setEdition(LOCAL);
   installAll(LOCAL);
-  render.wrap('test', () => () => {});
+  for (const drawn of [render, openModal]) drawn.wrap('test', () => () => {});
 });
 
 const lines = () =>
