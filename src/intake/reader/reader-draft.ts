@@ -78,7 +78,9 @@ function totalOf(
   const [printed, gross] = [sum(lines, amountOf), sum(lines, withVat)];
   const before = subtotal ?? printed;
   const after = r2(before + (vat ?? (before * rate) / 100));
+  const whole = total ?? 0;
   const readings = [
+    [whole, (whole * rate) / (100 + rate)],
     [gross, gross - printed],
     [printed, sum(lines, (line) => amountOf(line) - amountOf(line) / (1 + line.rate / 100))],
     [after, (before * rate) / 100],
@@ -86,10 +88,12 @@ function totalOf(
   // Without VAT, a total above its own lines and subtotal includes something else.
   const own = vat
     ? readings.find(([, borne]) => isNear(borne - vat))?.[0]
-    : !rate && subtotal === printed && (total ?? 0) > printed
+    : !rate && subtotal === printed && whole > printed
       ? printed
       : undefined;
-  return own === undefined || isClose(total ?? 0, own) ? (total ?? after) : own;
+  // Withholding tax, which Egyptian invoices take off their total, is owed as well.
+  const isReduced = own !== undefined && r2(own - whole) > 1;
+  return own === undefined || (isClose(whole, own) && !isReduced) ? (total ?? after) : own;
 }
 
 /** Divides a total with VAT among lines. It is rounded as a whole, so that nothing is left over. */

@@ -140,6 +140,7 @@ describe('the draft', () => {
       13.5,
     ],
     ['earlier debts in its total', { total: 530, lines: goods }, 2, 230, 30],
+    ['withholding tax taken off its total', { total: 228, lines: goods }, 2, 230, 30],
     ['no total', { subtotal: null, total: null, lines: goods }, 2, 230, 30],
     ['nothing that could be read', { ...OWN_VAT, lines: null }, 1, 0, 0],
   ])('comes to what the document says: %s', (_, read, count, total, vat) => {
@@ -165,6 +166,11 @@ describe('the draft', () => {
   ])('takes the VAT as cost where the company has no standard rate: %s', (_, read, prices) => {
     for (const tax of S.settings.taxes) tax.rate = 0;
     expect(pricesOf(read)).toEqual(prices);
+  });
+
+  test('knows VAT in small prices at a low rate', () => {
+    for (const tax of S.settings.taxes) if (tax.code === 'S') tax.rate = 5;
+    expect(pricesOf({ subtotal: null, vat_amount: 1, total: 21, lines: [{ desc: 'Coffee', total: 21 }] })).toEqual([20]);
   });
 
   test('never uses an account that the company does not have', () => {
