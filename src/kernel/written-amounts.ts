@@ -82,7 +82,7 @@ function withDecimalPoint(figure: string, decimalCommas: boolean): string {
 }
 
 /** Two figures with more than a separator of thousands between them: "100+10", "3:1". */
-const TWO_FIGURES = /\d[\s.,'’]*[^\d\s.,'’]\D*\d/;
+const TWO_FIGURES = /\d[\s.,'’´`]*[^\d\s.,'’´`]\D*\d/;
 
 /** The signed amount in a field or a cell; null when there is none, or more than one. */
 export function writtenAmount(value: unknown, decimalCommas = false): number | null {
