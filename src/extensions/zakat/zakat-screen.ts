@@ -16,6 +16,7 @@ import { ACT, idOf, ON } from '../../shell/registries.ts';
 import { can } from '../../tenancy/rights.ts';
 import { type ZakatItem, zakatItemKey } from './zakat.rules.ts';
 import {
+  accountOfPaid,
   addZakatItem,
   isToPost,
   lastYearEnd,
@@ -123,13 +124,13 @@ function results({ base, floor, rate, days, own, due, booked, diff }: ZakatCompu
   ];
 }
 
-const paidNote = (paid: number): Html => {
-  const [charge, payable] = [accLabel(role('zakat')), accLabel(role('zakat_pay'))];
+const paidNote = (computed: ZakatComputation, paid: number): Html => {
+  const [charge, place] = [accLabel(role('zakat')), accLabel(accountOfPaid(computed, paid))];
   return html`
     <p class="note">
       ${L(
-        `دُفع في هذه السنة ${ltr(fmt(paid))} على حساب ${charge}، فنقص قيدها. إن كان عن سنة سابقة فانقله بقيد إلى حساب ${payable}.`,
-        `In this year, ${fmt(paid)} was paid on ${charge}, which lowers its entry. If it is for an earlier year, move it with an entry to ${payable}.`,
+        `دُفع في هذه السنة ${ltr(fmt(paid))} على حساب ${charge}، فنقص قيدها. إن كان عن سنة سابقة فانقله بقيد إلى حساب ${place}.`,
+        `In this year, ${fmt(paid)} was paid on ${charge}, which lowers its entry. If it is for an earlier year, move it with an entry to ${place}.`,
       )}
     </p>
   `;
@@ -185,7 +186,7 @@ function zakatReport(): ReportResult {
         [L('البند', 'Line'), L('المبلغ', 'Amount')],
         [...additions(computed), ...deductions(computed), ...results(computed)],
       )}
-      ${paid > 0 && paidNote(paid)}
+      ${paid > 0 && paidNote(computed, paid)}
       <div class="row">
         ${
           isToPost(computed)

@@ -1,9 +1,19 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
+import { bal } from '../../ledger/balances/balances.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { zakatItemKey } from './zakat.rules.ts';
-import { addZakatItem, lastYearEnd, paidAsCharge, postZakat, removeZakatItem, setOwnership, zakatCalc } from './zakat.ts';
+import {
+  accountOfPaid,
+  addZakatItem,
+  lastYearEnd,
+  paidAsCharge,
+  postZakat,
+  removeZakatItem,
+  setOwnership,
+  zakatCalc,
+} from './zakat.ts';
 
 const YEAR = '2025-12-31';
 
@@ -52,13 +62,21 @@ test.each([0, 260_000])(
   },
 );
 
-test("last year's zakat that is paid on the account of the charge is named until it is moved", () => {
+test.each([
+  [9000, '2105'],
+  [0, '3103'],
+])("last year's zakat that is paid on the account of the charge is named until it is moved (owed: %d)", (owed, place) => {
+  if (owed) post('2024-12-31', '5206', '2105', owed);
   trade();
   const { diff } = zakatCalc(YEAR);
   post('2025-04-20', '5206', '1101', 9000);
   expect([paidAsCharge(zakatCalc(YEAR)), diff - zakatCalc(YEAR).diff > 8000]).toEqual([9000, true]);
-  post('2025-04-20', '2105', '5206', 9000);
-  expect([paidAsCharge(zakatCalc(YEAR)), zakatCalc(YEAR).diff]).toEqual([0, diff]);
+  postZakat(YEAR);
+  expect(accountOfPaid(zakatCalc(YEAR), 9000)).toBe(place);
+  post('2025-04-20', place, '5206', 9000).closes = false;
+  expect(paidAsCharge(zakatCalc(YEAR))).toBe(0);
+  postZakat(YEAR);
+  expect(bal('2105')).toBe(zakatCalc(YEAR).due);
 });
 
 test.each([

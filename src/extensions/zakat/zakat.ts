@@ -3,7 +3,7 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, ltr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { balMaps, profitFor, signed } from '../../ledger/balances/balances.ts';
+import { bal, balMaps, profitFor, signed } from '../../ledger/balances/balances.ts';
 import { entriesOn } from '../../ledger/balances/journal.ts';
 import { addDays, daysBetween, fyStartFor, todayISO } from '../../ledger/dates.ts';
 import { acc, descendants, openBooks, role } from '../../ledger/lookups.ts';
@@ -99,6 +99,10 @@ export function paidAsCharge({ from, to }: Pick<ZakatComputation, 'from' | 'to'>
   );
   return Math.max(0, sum(paid));
 }
+
+/** Where zakat of earlier years belongs that was paid as a charge. What was never owed wasn't charged to its year either. */
+export const accountOfPaid = ({ to, booked }: ZakatComputation, paid: number): string =>
+  role(bal(role('zakat_pay'), { to }) - (booked - paid) > halfUnit() ? 'zakat_pay' : 'retained');
 
 /** Changes the worksheet of a fiscal year, which is created on first use. */
 function change(to: string, values: Partial<ZakatWorksheet>): void {
