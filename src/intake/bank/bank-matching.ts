@@ -7,6 +7,7 @@ import { contact, openBooks } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
+import { PS } from '../../trading/till/till-settings.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, inDateOrder, itemsOn } from './bank-book.ts';
 import { type Keyword, keywordsOf, ruleFor } from './bank-keywords.ts';
@@ -40,7 +41,7 @@ interface Side {
 
 interface Context {
   keywords: Keyword[];
-  /** Those of rules such as "POS is revenue", once card sales have an account of their own. */
+  /** Those of rules such as "POS is revenue", once the till enters card sales on an account of their own. */
   cardKeywords: Keyword[];
   sideOf: (amount: number) => Side;
   /** What the books hold on each account and no line stands for yet, by amount. */
@@ -137,7 +138,7 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
     if (!books.has(acc)) books.set(acc, yield* itemsToMatch(acc));
   }
   const isForCards = ({ rule, text }: Keyword): boolean =>
-    rule.kind === 'revenue' && rule.dir === 'in' && namesCards(text) && !!openBooks.role(CARD_ROLE);
+    rule.kind === 'revenue' && rule.dir === 'in' && namesCards(text) && PS().card === openBooks.role(CARD_ROLE);
   const keywords = keywordsOf(S.bankRules);
   return {
     keywords: keywords.filter((keyword) => !isForCards(keyword)),

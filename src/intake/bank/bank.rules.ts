@@ -235,3 +235,23 @@ addUnique('bank import', { bankLines: ({ h }) => [h] }, () => ({
   ar: 'الحركة مستوردة من قبل',
   en: 'The line has already been imported',
 }));
+
+const requestOf = ({ status, how }: Readonly<BankLine>): string[] =>
+  status === 'pending' && how?.t === 'request' ? [how.id] : [];
+
+addSum('bank requests', { bankLines: (line) => requestOf(line).map((id) => [id, 1] as const) });
+
+/** The decision on a request closes or opens its lines. It would leave one that another user has added at the same moment. */
+addBookRule('bank requests', {
+  changesOnly: true,
+  touches: { bankLines: requestOf, requests: ({ id, status }) => (status === 'pending' ? [] : [id]) },
+  check(id, books) {
+    const by = books.find('requests', id)?.status === 'pending' ? 0 : books.sum('bank requests', id);
+    if (by <= 0) return undefined;
+    return {
+      ar: 'رُبطت حركة بنكية بهذا الطلب والبت فيه جارٍ. أعد المحاولة',
+      en: 'A bank line was linked to this request while it was being decided. Try again',
+      by,
+    };
+  },
+});

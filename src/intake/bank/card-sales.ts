@@ -83,7 +83,9 @@ export function paidDays(lines: readonly Readonly<BankLine>[]): Paid[] {
       return { date, from: isEnough ? from : to, to, kept, isWhole: isEnough && kept <= sold * MOST_KEPT };
     });
   const whole = (paid: readonly Paid[]): number => paid.filter(({ isWhole }) => isWhole).length;
-  return DELAYS.map(paidWith).reduce((best, other) => (whole(other) > whole(best) ? other : best));
+  // Some days come to a payment by chance.
+  const byChance = payments.size / 4;
+  return DELAYS.map(paidWith).reduce((best, other) => (whole(other) > whole(best) + byChance ? other : best));
 }
 
 /** The card payments on their way to the bank. */

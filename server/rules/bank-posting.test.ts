@@ -4,12 +4,15 @@ import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { storeSuggestions, suggestionsFor } from '../../src/intake/bank/bank-matching.ts';
 import { bPost, install } from '../../src/intake/bank/bank-posting.ts';
 import { separateCards } from '../../src/intake/bank/card-account.ts';
+import { keep } from '../../src/kernel/atomic.ts';
 import { S, type User } from '../../src/kernel/state.ts';
 import { completed } from '../../src/kernel/steps.ts';
 import { bal } from '../../src/ledger/balances/balances.ts';
 import { addDays, todayISO } from '../../src/ledger/dates.ts';
 import { acc, role } from '../../src/ledger/lookups.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
+import { newUser } from '../../src/ledger/testing/testing.ts';
+import { approveRequest } from '../../src/tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../src/tenancy/roles.rules.ts';
 import { posSell } from '../../src/trading/till/till.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
@@ -19,7 +22,7 @@ install();
 const server = await demo();
 const BANK = '1102';
 
-async function open(name: 'admin' | 'cfo'): Promise<SyncedPage> {
+async function open(name: 'admin' | 'cfo' | 'accountant'): Promise<SyncedPage> {
   const somebody = await server.as(name);
   return new SyncedPage(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
 }
@@ -27,7 +30,8 @@ async function open(name: 'admin' | 'cfo'): Promise<SyncedPage> {
 /** Works on a page, with what it has from the subscriber's own store. */
 const on = <T>(page: SyncedPage, run: () => T): T =>
   page.work(() => {
-    Object.assign(S, { roles: defaultRoles(), approvalRules: defaultRules() });
+    const roles = defaultRoles();
+    Object.assign(S, { roles, approvalRules: defaultRules(), users: roles.map(({ id }) => newUser(id)) });
     return run();
   });
 
@@ -64,4 +68,29 @@ test('card sales of one day are moved once, and their payments need no approval'
     [0, 19_800, 200],
   ]);
   expect(checkBooks(first.books)).toEqual([]);
+});
+
+test('no line waits for the approval of a transfer that a colleague decides at the same moment', async () => {
+  for (const isFirst of [true, false]) {
+    const [asks, decides] = [await open('accountant'), await open('cfo')];
+    on(asks, () => {
+      for (const [acc, amt, ref] of [
+        ['1101', 30_000, isFirst],
+        [BANK, -30_000, isFirst],
+      ] as const)
+        addStatement(newLines(acc, [{ date: todayISO(), desc: 'TRANSFER', ref: String(ref), amt }]), { name: 'x' });
+      const paid = S.bankLines.at(-1) as BankLine;
+      keep(paid).sug = { src: 'user', conf: 1, kind: 'transfer', acc: '1101' };
+      bPost(paid);
+    });
+    for (const page of [asks, decides]) await page.exchange();
+    on(asks, () => bPost(S.bankLines.at(-2) as BankLine));
+    on(decides, () => approveRequest(S.requests.at(-1)?.id ?? ''));
+    const pages = isFirst ? [asks, decides] : [decides, asks];
+    for (const page of [...pages, ...pages]) await page.exchange();
+    expect(pages.map(({ lost }) => lost.length)).toEqual([0, 1]);
+    expect(on(asks, () => S.bankLines.slice(-2).map(({ status }) => status))).toEqual(
+      isFirst ? ['pending', 'pending'] : ['open', 'done'],
+    );
+  }
 });
