@@ -49,6 +49,7 @@ export function untaxedDeposits(end: string): Deposit[] {
     const amount = Math.min(-balance - credited, sum(vouchers, advanceOf));
     return amount > LEAST && (sales.length ? haveVat(sales) : isUsual) ? [{ customer, amount }] : [];
   });
+  if (!deposits.length) return [];
   // Entries by hand may have declared the VAT of advances.
   const declared = sum(vatEntries(), ({ entry, purpose, out }) =>
     purpose === 'tax' && isManual(entry) && entry.date <= end ? out : 0,
