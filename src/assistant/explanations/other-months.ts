@@ -93,7 +93,7 @@ export function billedAhead({ end }: Month): CloseFinding[] {
 const PREPAID = /مقدم|prepa[iy]|in advance/;
 /** What is paid in advance to suppliers and employees, or for taxes, is no cost to be spread. */
 const ADVANCE =
-  /دفع(?:ه|ات) |مورد|مقاول|عملاء|موظف|عامل|راتب|رواتب|اجور|سلف|ضريب|ضرائب|زكاه|suppl|vendor|contractor|customer|staff|employee|salar|wages|tax|\bvat\b|zakat/;
+  /دفع(?:ه|ات) |مورد|مقاول|عملاء|موظف|عامل|راتب|رواتب|اجور|سلف|عهد|ضريب|ضرائب|زكاه|supplier|vendor|contractor|customer|staff|employee|salar|wages|payroll|tax|\bvat\b|zakat/;
 
 function isPrepaid(account: Readonly<Account>): boolean {
   const names = plainName(`${account.ar} ${account.en}`);
