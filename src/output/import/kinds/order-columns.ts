@@ -67,13 +67,15 @@ export const isPriceCalledRate = (title: string | undefined, { cur }: ColumnMap)
 const BILL_NUMBER = /^(?:tax )?(?:invoice|bill|booking) (?:no|number|id)$|^رقم (?:فاتوره|حجز)$/;
 const BILL = /^(?:invoice|bill|booking|فاتوره|حجز)$/;
 const OTHER_NUMBER =
-  /\b(?:order|document|transaction|ref|reference)(?: (?:no|number|id|code|ref|reference))?$|(?:رقم|كود|معرف) (?:طلب|مستند|عمليه)|مرجع/;
+  /\b(?:order|po|document|transaction|confirmation|reservation|voucher|ref|reference)(?: (?:no|number|id|code|ref|reference))?$|\S (?:invoice|bill|booking) (?:no|number|id)$|(?:رقم|كود|معرف) (?:طلب|مستند|عمليه)|مرجع/;
 
 /** The numbers of invoices or bookings are those of the orders, if no other column may have them. */
 export function withBillNumbers(map: ColumnMap, contents: readonly Content[], titles: readonly string[]): ColumnMap {
   const named = contents.map(({ at, is }) => ({ at, is, title: titleOf(titles[at] ?? '').text }));
   const [bills, another] = named.filter(({ is, title }) => BILL_NUMBER.test(title) || (is === 'code' && BILL.test(title)));
-  return !bills || another || named.some(({ title }) => OTHER_NUMBER.test(title)) ? map : { ...map, order: bills.at };
+  return !bills || another || named.some((column) => column !== bills && OTHER_NUMBER.test(column.title))
+    ? map
+    : { ...map, order: bills.at };
 }
 
 /** Reads the amounts of the orders, by the position of a column, in the same way as the import. */
