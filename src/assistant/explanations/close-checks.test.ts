@@ -445,6 +445,13 @@ test.each<[what: string, change: () => unknown]>([
       issueSale(sell({ ct: 'new', lines: [{ desc: 'Treatment', qty: 1, price: 100, tax: 'E', acc: '4101' }] }));
     },
   ],
+  [
+    'it is change beside what the customer pays',
+    () => {
+      issueSale(sell({ lines: [{ desc: 'Advice', qty: 1, price: 10_000, tax: 'S', acc: '4101' }] }));
+      postVoucher({ kind: 'rcpt', ct: 'cust', date: '2026-06-20', method: '1102', amount: 11_500 });
+    },
+  ],
   ['the country has no VAT', () => Object.assign(S.settings.company, { country: 'KW' })],
 ])('nothing is said of a deposit when %s', (_, change) => {
   advance('rcpt', '2026-06-13');

@@ -47,7 +47,9 @@ export function untaxedDeposits(end: string): Deposit[] {
     const vouchers = vouchersOf(S.vouchers, id).filter(({ status, date }) => status === 'posted' && date <= end);
     const credited = sum(sales, (sale) => (sale.kind === 'cn' ? docTotals(sale).total : 0));
     const amount = Math.min(-balance - credited, sum(vouchers, advanceOf));
-    return amount > LEAST && (sales.length ? haveVat(sales) : isUsual) ? [{ customer, amount }] : [];
+    // Who pays an invoice in round figures leaves some change.
+    const isChange = vouchers.some((voucher) => voucher.amount > 100 * amount);
+    return amount > LEAST && !isChange && (sales.length ? haveVat(sales) : isUsual) ? [{ customer, amount }] : [];
   });
   if (!deposits.length) return [];
   // Entries by hand may have declared the VAT of advances.
