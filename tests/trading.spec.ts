@@ -65,3 +65,15 @@ test('a quotation becomes an invoice, which it then names', async ({ page }) => 
   await page.getByRole('button', { name: 'Closed' }).click();
   await expect(page.locator('tr', { hasText: 'QT-00001' })).toContainText('Invoiceddraft invoice');
 });
+
+test('the till opens an account for card sales, and keeps the other settings that were typed', async ({ page }) => {
+  await openBooks(page, 'pos', { change: books });
+  await button(page, 'Settings').click();
+  await page.getByLabel('Receipt footer').fill('See you soon');
+  await button(page, 'Open an account for them').click();
+  await expect(page.getByText('Card sales have an account of their own now')).toBeVisible();
+
+  await button(page, 'Settings').click();
+  await expect(page.getByLabel('Receipt footer')).toHaveValue('See you soon');
+  await expect(button(page, 'Open an account for them')).toHaveCount(0);
+});

@@ -191,7 +191,7 @@ function cardsHint(account: string): Html {
     'The bank pays card sales later, often less its commission.',
   );
   const open = L('فتح حساب مستقل لها', 'Open an account for them');
-  return html`<p class="hint full">${later} <button class="btn sm" data-a="cardsapart" data-id="${account}">${open}</button></p>`;
+  return html`<p class="hint full">${later} <button class="btn sm" data-a="poscards" data-id="${account}">${open}</button></p>`;
 }
 
 export function editSettings(): void {

@@ -6,9 +6,9 @@ import type { Item } from '../../ledger/records.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { endTyping, figure, put } from '../../shell/fields.ts';
 import { refresh, render } from '../../shell/frame.ts';
-import { finish, guard, saved } from '../../shell/guard.ts';
+import { finish, guard, saved, succeeded } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
-import { ACT, type Field, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { ACT, act, type Field, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { bcResolve } from '../../warehouse/codes/code-resolver.ts';
 import { camScan } from '../../warehouse/scan/camera.ts';
 import { scanHook } from '../../warehouse/scan/scan-dispatch.ts';
@@ -158,6 +158,8 @@ function addActions(): void {
   ACT.add('setup.manage', {
     posset: editSettings,
     possetgo: () => finish(() => savePosSettings(enteredSettings()), L('تم الحفظ', 'Saved')),
+    // Closes the dialog as well.
+    poscards: ({ dataset: { id = '' } }) => succeeded(() => savePosSettings(enteredSettings())) && act('cardsapart', { id }),
   });
 }
 
