@@ -11,6 +11,7 @@ import type {
 import type { ServiceContract, ServiceContractLine } from '../../src/industries/contracts/contracts.rules.ts';
 import type { ByTemperature, StorageSettings, StorageZone } from '../../src/industries/storage/storage.rules.ts';
 import type {
+  ChargedDocs,
   StorageBill,
   StorageDoc,
   StorageDocLine,
@@ -106,7 +107,7 @@ export const storageBill = formOf<StorageBill>()({
   status: z.enum(['open', 'void']),
   at: moment,
   by: text,
-  late: z.array(month).nullish(),
+  late: z.array(formOf<ChargedDocs>()({ ym: month, docs: z.array(text) })).nullish(),
   after: maybe.text,
   turn: maybe.count,
 });

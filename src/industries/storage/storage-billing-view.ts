@@ -14,36 +14,43 @@ import { toast } from '../../shell/messages.ts';
 import { ACT, type ViewResult } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import type { Temperature } from './storage.rules.ts';
-import { issueAllBills, isUnbilled, type StorageCharge, wCharges, wIssueBill, wRates } from './storage-billing.ts';
+import { issueAllBills, isUnbilled, monthsOf, type StorageCharge, wCharges, wIssueBill, wRates } from './storage-billing.ts';
 import { clientName, figureOrDash, inAndOut } from './storage-cells.ts';
 
 /** The screen on which the clients are billed for a month. */
 
-const clientCell = ({ ct, late }: StorageCharge): Html => html`
-  <b>${clientName(ct)}</b>
-  ${wRates(ct).own && html`<span class="s">${L('أسعار خاصة', 'Special rates')}</span>`}
-  ${
-    late.length > 0 &&
-    html`
-      <span class="s">
-        ${L('مع أذونات سُجلت متأخرة: ', 'With documents entered late: ')}${listed(late.map((month) => monLabel(month, true)))}
-      </span>
-    `
-  }
+const monthNames = (months: readonly string[]): string => listed(months.map((month) => monLabel(month, true)));
+
+function lateNote({ late, tooHigh }: StorageCharge): string {
+  const months = monthNames(monthsOf(late));
+  const high = monthNames(tooHigh);
+  if (high)
+    return L(
+      `أذونات سُجلت متأخرة تخفض فاتورة ${high}. ألغها بإشعار دائن ثم أصدرها من جديد.`,
+      `Documents entered late lower the invoice for ${high}. Credit it, then issue it again.`,
+    );
+  return months && L(`مع أذونات سُجلت متأخرة: ${months}`, `With documents entered late: ${months}`);
+}
+
+const clientCell = (charge: StorageCharge): Html => html`
+  <b>${clientName(charge.ct)}</b>
+  ${wRates(charge.ct).own && html`<span class="s">${L('أسعار خاصة', 'Special rates')}</span>`}
+  ${lateNote(charge) && html`<span class="s">${lateNote(charge)}</span>`}
 `;
 
-const invoiceCell = ({ ct, ym, bill }: StorageCharge): Html =>
+const invoiceCell = ({ ct, ym, bill, total }: StorageCharge): Html | false =>
   bill
     ? html`
       <button class="link num" data-a="saleview" data-id="${bill.sale}">${sale(bill.sale)?.no || L('مسودة', 'Draft')}</button>
     `
-    : html`
+    : total > 0 &&
+      html`
       <button class="btn sm" data-a="wmsbillgo" data-id="${ct}" data-ym="${ym}">${L('إصدار', 'Issue')}</button>
     `;
 
 export function storageBilling(): ViewResult {
   const ym = UI.f['wym'] ?? ymAdd(ymOf(todayISO()), -1);
-  const charges = wCharges(ym).filter(({ total, bill }) => total > 0 || bill);
+  const charges = wCharges(ym).filter(({ total, bill, tooHigh }) => total > 0 || bill || tooHigh.length);
   const unbilled = charges.filter(isUnbilled).length;
   const days = (temp: Temperature) => ({
     n: true,

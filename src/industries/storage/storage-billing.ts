@@ -7,7 +7,7 @@ import { audit } from '../../ledger/audit.ts';
 import { type Books, booksOf } from '../../ledger/books.ts';
 import { addDays, MONTHS_AR, monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { contact, role, sale } from '../../ledger/lookups.ts';
+import { contact, role } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
@@ -16,7 +16,7 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { isBilled } from './custody.rules.ts';
 import { nextTurn, wClients, wHandling, wPalletDays } from './custody.ts';
 import { type ByTemperature, type StorageSettings, TEMPS, type Temperature } from './storage.rules.ts';
-import type { StorageBill, StorageDoc } from './storage-records.rules.ts';
+import type { ChargedDocs, StorageBill, StorageDoc } from './storage-records.rules.ts';
 
 /** The monthly invoice for storage and handling, and its prices. */
 
@@ -45,6 +45,10 @@ export interface ChargeLine {
   en: string;
 }
 
+interface LateCharge extends ChargedDocs {
+  amount: number;
+}
+
 /** What a client owes for a month, before VAT. */
 export interface StorageCharge {
   ct: string;
@@ -54,8 +58,10 @@ export interface StorageCharge {
   outP: number;
   lines: ChargeLine[];
   total: number;
-  /** The earlier months for which it charges documents that were entered after their bill. */
-  late: string[];
+  /** What it charges or takes off for documents that were entered after their month was billed. */
+  late: LateCharge[];
+  /** The earlier months that were billed too high by more than this month comes to. */
+  tooHigh: string[];
   /** The bill for this month, if it is billed. */
   bill?: StorageBill;
 }
@@ -97,24 +103,46 @@ function chargeLines(ym: string, { pd, inP, outP }: Measured, ct: string): Charg
 const totalOf = (lines: readonly ChargeLine[]): number =>
   sum(lines, ({ qty, price, disc = 0 }) => r2(qty * price) - r2((r2(qty * price) * disc) / 100));
 
+/** Whether a bill charges a document for a month. */
+function charges({ ym, at, late = [] }: Readonly<StorageBill>, month: string, { id, postedAt = '' }: StorageDoc): boolean {
+  const isNamed = late.some((other) => other.ym === month && other.docs.includes(id));
+  return ym === month ? postedAt <= at && !isNamed : isNamed;
+}
+
+/** When the first client was billed for each month that was over by then. */
+function firstBills(): Map<string, string> {
+  const first = new Map<string, string>();
+  for (const { ym, at } of S.wmsBills) {
+    const earlier = first.get(ym) ?? '9999';
+    first.set(ym, at.slice(0, 7) > ym && at < earlier ? at : earlier);
+  }
+  return first;
+}
+
 /**
- * What documents that were entered after their month was billed change in its charge. Both are priced as today: the bill may
- * have had other prices.
+ * What documents that were entered after their month was billed change in its charge. The month is priced as today with them and
+ * without them, as its bill may have had other prices.
  */
-function lateCharges(ct: string, ym: string, books: Books, documents: readonly StorageDoc[]): [ym: string, amount: number][] {
-  const bills = S.wmsBills.filter((bill) => bill.ct === ct && isBilled(bill, books));
-  return bills.flatMap((bill): [string, number][] => {
-    if (bill.ym >= ym) return [];
-    const end = monthEnd(bill.ym);
-    const charged = bills.filter((one) => one === bill || one.late?.includes(bill.ym)).map(({ at }) => at);
-    const isKnown = ({ date, postedAt = '' }: StorageDoc): boolean => date > end || charged.some((at) => postedAt <= at);
-    const known = documents.filter(isKnown);
-    if (known.length === documents.length) return [];
-    const priced = (of: readonly StorageDoc[]): number => totalOf(chargeLines(bill.ym, measure(ct, bill.ym, of), ct));
-    const amount = r2(priced(documents) - priced(known));
-    return amount ? [[bill.ym, amount]] : [];
+function lateCharges(ct: string, ym: string, bills: readonly StorageBill[], documents: readonly StorageDoc[]): LateCharge[] {
+  return [...firstBills()].flatMap(([month, first]): LateCharge[] => {
+    if (month >= ym) return [];
+    const end = monthEnd(month);
+    const ofMonth = bills.filter((bill) => bill.ym === month || bill.late?.some((late) => late.ym === month));
+    const isLate = (document: StorageDoc): boolean =>
+      document.date <= end && !ofMonth.some((bill) => charges(bill, month, document));
+    const late = documents.filter(isLate);
+    if (!late.length) return [];
+    const priced = (of: readonly StorageDoc[]): number => totalOf(chargeLines(month, measure(ct, month, of), ct));
+    // A month that could have been billed with those of other clients still gets a bill of its own.
+    const isOpen = !ofMonth.some((bill) => bill.ym === month);
+    if (isOpen && priced(documents.filter(({ postedAt = '' }) => postedAt <= first))) return [];
+    const amount = r2(priced(documents) - priced(documents.filter((document) => !late.includes(document))));
+    return [{ ym: month, docs: late.map(({ id }) => id), amount }];
   });
 }
+
+/** The months of which the charge changes. */
+export const monthsOf = (late: readonly LateCharge[]): string[] => late.filter(({ amount }) => amount).map(({ ym }) => ym);
 
 const lateTexts = (months: readonly string[]): { ar: string; en: string } => ({
   ar: `أذونات سُجلت بعد فوترة شهرها - ${months.map(monthAr).join('، ')}`,
@@ -138,17 +166,23 @@ export function wCharge(
   ct: string,
   ym: string,
   books: Books = booksOf(S),
-  documents: readonly StorageDoc[] = S.wmsDocs,
+  all: readonly StorageDoc[] = S.wmsDocs,
 ): StorageCharge {
-  const measured = measure(ct, ym, documents);
+  const documents = all.filter((document) => document.ct === ct && document.status === 'posted');
+  const bills = S.wmsBills.filter((one) => one.ct === ct && isBilled(one, books));
+  const bill = bills.find((one) => one.ym === ym);
+  const elsewhere = bill ? [] : documents.filter((document) => bills.some((one) => charges(one, ym, document)));
+  const rest = documents.filter((document) => !elsewhere.includes(document));
+  const measured = measure(ct, ym, rest);
   const own = chargeLines(ym, measured, ct);
-  const bill = S.wmsBills.find((one) => one.ct === ct && one.ym === ym && isBilled(one, books));
-  const changes = bill ? [] : lateCharges(ct, ym, books, documents);
-  const change = sum(changes, ([, amount]) => amount);
-  // What is more than the charge of this month is taken off a later bill.
-  const late = totalOf(own) + change > 0 ? changes.map(([month]) => month) : [];
-  const lines = late.length ? withLate(own, change, late) : own;
-  return { ct, ym, ...measured, lines, total: totalOf(lines), late, ...(bill && { bill }) };
+  const changes = bill ? [] : lateCharges(ct, ym, bills, documents);
+  const change = sum(changes, ({ amount }) => amount);
+  const fits = totalOf(own) + change > 0;
+  const lines = fits && change ? withLate(own, change, monthsOf(changes)) : own;
+  const late = fits ? changes : [];
+  if (elsewhere.length) late.push({ ym, docs: elsewhere.map(({ id }) => id), amount: 0 });
+  const tooHigh = fits ? [] : monthsOf(changes);
+  return { ct, ym, ...measured, lines, total: totalOf(lines), late, tooHigh, ...(bill && { bill }) };
 }
 
 /** The charges of all clients for a month. */
@@ -208,21 +242,6 @@ function invoiceLines(lines: readonly ChargeLine[]): SaleLine[] {
   });
 }
 
-/** Refuses to bill a month again while a later invoice charges documents that this one would charge, too. */
-function checkNotChargedLater({ ct, ym, at, late = [] }: Readonly<StorageBill>): void {
-  const books = booksOf(S);
-  const later = S.wmsBills.find(
-    (bill) =>
-      bill.ct === ct && bill.at > at && bill.late?.some((month) => [ym, ...late].includes(month)) && isBilled(bill, books),
-  );
-  const no = later && (sale(later.sale)?.no || later.no);
-  if (no)
-    fail(
-      `الفاتورة ${no} تشمل أذونات سُجلت بعد فوترة هذا الشهر أول مرة. ألغها بإشعار دائن أولاً`,
-      `${no} charges documents that were entered after this month was first billed. Credit it first`,
-    );
-}
-
 /** Bills a client for a month. The invoice is issued, or waits for its approval as a draft; the month counts as billed. */
 export const wIssueBill = (ct: string, ym: string): ReturnType<typeof gate> =>
   atomic(() => {
@@ -231,7 +250,6 @@ export const wIssueBill = (ct: string, ym: string): ReturnType<typeof gate> =>
     if (!(total > 0)) fail('لا توجد رسوم', 'Nothing to charge');
     const former = S.wmsBills.filter((bill) => bill.ct === ct && bill.ym === ym && bill.status !== 'void');
     const last = former.find(({ id }) => !former.some(({ after }) => after === id));
-    if (last) checkNotChargedLater(last);
 
     const client = contact(ct);
     const date = monthEnd(ym) > todayISO() ? todayISO() : monthEnd(ym);
@@ -243,7 +261,7 @@ export const wIssueBill = (ct: string, ym: string): ReturnType<typeof gate> =>
       date,
       due: addDays(date, Number(client?.terms ?? S.settings.paymentTerms) || 0),
       ref: no,
-      notes: lines.some(({ disc }) => disc) ? `${notes}\n${L('الخصم: ', 'Discount: ')}${nm(lateTexts(late))}` : notes,
+      notes: lines.some(({ disc }) => disc) ? `${notes}\n${L('الخصم: ', 'Discount: ')}${nm(lateTexts(monthsOf(late)))}` : notes,
       lines: invoiceLines(lines),
     });
     keep(S.wmsBills).push({
@@ -259,7 +277,7 @@ export const wIssueBill = (ct: string, ym: string): ReturnType<typeof gate> =>
       status: 'open',
       at: nowISO(),
       by: CURU?.username ?? '',
-      ...(late.length > 0 && { late }),
+      ...(late.length > 0 && { late: late.map(({ ym: month, docs }) => ({ ym: month, docs })) }),
       ...(last && { after: last.id }),
       turn: nextTurn(ct),
     });

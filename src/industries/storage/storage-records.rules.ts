@@ -89,6 +89,12 @@ export interface StorageRates extends StorageSettings {
   ct: string;
 }
 
+/** Documents that were entered after a month was billed. */
+export interface ChargedDocs {
+  ym: string;
+  docs: string[];
+}
+
 /** The storage invoice of a client for a month. */
 export interface StorageBill {
   id: string;
@@ -106,8 +112,8 @@ export interface StorageBill {
   status: 'open' | 'void';
   at: string;
   by: string;
-  /** Earlier months whose documents were entered after their bill, and are charged by this one. */
-  late?: string[];
+  /** Documents that it charges for other months, and those of its own month that another bill charges. */
+  late?: ChargedDocs[];
   /** The earlier bill for this month, whose invoice was deleted as a draft or credited in full. */
   after?: string;
   /** Counts the bills and cancelled documents of the client, so that two people can't bill and cancel at the same time. */

@@ -316,8 +316,7 @@ describe('receipts and dispatches', () => {
 
 describe('documents entered after their month was billed', () => {
   const on = (date: string) => setClock(() => Date.parse(`${date}T09:00:00Z`));
-  const totals = () => S.wmsBills.map(({ ym, total, late }) => [ym, total, ...(late ?? [])]);
-  const credit = () => issueSale(saveSale(newCreditNoteFrom(S.wmsBills.at(-1)?.sale ?? '')).id);
+  const totals = () => S.wmsBills.map(({ ym, total, late = [] }) => [ym, total, ...late.map((other) => other.ym)]);
 
   /** 10 chilled pallets from 21 May: 110 pallet-days of 6, and 10 × 25. Then all prices double. */
   beforeEach(() => {
@@ -366,25 +365,39 @@ describe('documents entered after their month was billed', () => {
     expect(unbilledMonths('dates')).toEqual([]);
   });
 
-  test('are not charged twice when either month is billed again', () => {
+  test('are charged once, also when invoices are credited and months billed again', () => {
     move('in', 'dates', '2026-05-21', 'Z1', 2);
-    const may = S.wmsBills[0]?.sale ?? '';
+    const creditAndBill = (month: string) => {
+      const bill = S.wmsBills.findLast(({ ym }) => ym === month);
+      issueSale(saveSale(newCreditNoteFrom(bill?.sale ?? '')).id);
+      wIssueBill('dates', month);
+      return totals().at(-1);
+    };
     on('2026-07-01');
     wIssueBill('dates', JUNE);
-    issueSale(saveSale(newCreditNoteFrom(may)).id);
-    expect(refusal(() => wIssueBill('dates', MAY))).toBe(
-      'INV-00002 charges documents that were entered after this month was first billed. Credit it first',
-    );
-    credit();
     on('2026-07-02');
-    wIssueBill('dates', MAY);
+    // The 10 pallets of the first bill, at the new prices: June has the other two.
+    expect(creditAndBill(MAY)).toEqual([MAY, 1820, MAY]);
+    expect(creditAndBill(JUNE)).toEqual([JUNE, 4684, MAY]);
+    issueSale(saveSale(newCreditNoteFrom(S.wmsBills.at(-1)?.sale ?? '')).id);
+    expect(creditAndBill(MAY)).toEqual([MAY, 2184]);
     wIssueBill('dates', JUNE);
-    // All 12 pallets in May: 132 × 12 and 12 × 50.
-    expect(totals().slice(2)).toEqual([
-      [MAY, 2184],
-      [JUNE, 4320],
-    ]);
+    expect(totals().at(-1)).toEqual([JUNE, 4320]);
     expect(checkBooks(S)).toEqual([]);
+  });
+
+  test('that lower a bill by more than the next one comes to leave that as it is', () => {
+    move('out', 'dates', '2026-05-21', 'Z1', 10);
+    expect(wCharge('dates', JUNE)).toMatchObject({ total: 0, tooHigh: [MAY] });
+  });
+
+  test('are charged with the next bill, too, when they are the first of a client', () => {
+    move('in', 'fish', '2026-05-30', 'Z2', 1);
+    expect(wCharges(MAY).filter(isUnbilled).length).toBe(1);
+    on('2026-07-01');
+    // 30 × 16 for June; 2 × 16 and 50 for May.
+    wIssueBill('fish', JUNE);
+    expect([totals()[1], wCharges(MAY).filter(isUnbilled)]).toEqual([[JUNE, 562, MAY], []]);
   });
 });
 
