@@ -6,7 +6,7 @@ import { r2, r4, sum } from '../../src/ledger/money.ts';
 import { documentOf, isReversal, REVERSAL } from '../../src/ledger/posting/reversal.ts';
 import { countedValue, stockLines } from '../../src/ledger/posting/stock-entry.ts';
 import type { JournalEntry, JournalLine, LineInput, StockDoc, StockMove } from '../../src/ledger/records.ts';
-import { averageOf, issueValue } from '../../src/ledger/stock/issue-value.ts';
+import { issueValue, presentCost } from '../../src/ledger/stock/issue-value.ts';
 import { costOfReturn, type OnHand, Units } from '../../src/ledger/stock/units.ts';
 import { divide, type LandedCost, landedLines } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { badRequest } from '../refusals.ts';
@@ -64,13 +64,14 @@ class Stock {
 
   /**
    * The move with the value that it has now. Returned goods come from the delivery `dn`, or come in at the present cost if they
-   * were sold before the books began.
+   * had not left with the invoice of their credit note.
    */
   valued(move: StockMove, isReturn: boolean, dn: string | undefined): StockMove {
     if (move.qty < 0) return { ...move, value: -this.costOf(move) };
     if (isReturn && !dn) {
-      const value = r2(averageOf(this.#books.find('items', move.item), this.#of(move.item)) * move.qty);
-      return { ...move, value };
+      const { item } = move;
+      const cost = presentCost(this.#books.find('items', item), this.#of(item), () => this.#movesOf(item));
+      return { ...move, value: r2(cost * move.qty) };
     }
     const cost = dn ? costOfReturn(this.#movesOf(move.item), this.#books.settings.costing, dn, move.qty) : undefined;
     return cost === undefined ? move : { ...move, value: r2(cost * move.qty), dn };

@@ -162,22 +162,25 @@ test('a storekeeper receives what is billed and delivers what is invoiced; of tw
   expect(mine.work(() => [itemValue('NUT'), checkBooks(S), reconcile(date)])).toEqual([20, [], {}]);
 });
 
-test('goods of an invoice from another system come back at their present cost, as far as its credit note goes', async () => {
+test.each([
+  ['an invoice from another system', 'VALVE', { opening: true, ref: 'V-7' }],
+  ['a paid invoice, credited on another one', 'TAP', { opening: false }],
+])('goods of %s come back at their present cost, as far as the credit note goes', async (_, goods, kind) => {
   await server.withoutApprovals();
   const page = await open('admin');
   const move = (input: Pick<StockInput, 'kind' | 'lines'> & Partial<StockInput>): StockDoc =>
     postStockDoc({ date, wh: 'WH-01', ...input });
   const note = page.work(() => {
-    S.items.push({ id: 'VALVE', code: 'VALVE', ar: 'صمام', en: 'Valve', type: 'stock', cat: 'GEN', track: 'serial' });
-    move({ kind: 'grn', ct: 'sup', lines: [{ item: 'VALVE', qty: 2, cost: 5, sns: ['V1', 'V2'] }] });
-    const line = { item: '', desc: 'x', qty: 1, price: 100, disc: 0, tax: 'O', acc: role('opening') };
-    const { id } = issueSale(saveSale({ ct: 'cust', date, opening: true, ref: 'V-7', lines: [line] }).id);
-    const lines = [{ item: 'VALVE', desc: 'Valve', qty: 2, price: 9, disc: 0, tax: 'S', acc: '' }];
+    S.items.push({ id: goods, code: goods, ar: 'صمام', en: 'Valve', type: 'stock', cat: 'GEN', track: 'serial' });
+    move({ kind: 'grn', ct: 'sup', lines: [{ item: goods, qty: 2, cost: 5, sns: ['V1', 'V2'] }] });
+    const line = { item: '', desc: 'x', qty: 1, price: 100, disc: 0, tax: 'O', acc: kind.opening ? role('opening') : '' };
+    const { id } = issueSale(saveSale({ ct: 'cust', date, ...kind, lines: [line] }).id);
+    const lines = [{ item: goods, desc: 'Valve', qty: 2, price: 9, disc: 0, tax: 'S', acc: '' }];
     return issueSale(saveSale({ ...newCreditNoteFrom(id), lines }).id);
   });
   await exchange(page);
   const bringBack = (sn: string): StockDoc =>
-    move({ kind: 'adj', creditNote: note.id, lines: [{ item: 'VALVE', qty: 1, sns: [sn] }] });
+    move({ kind: 'adj', creditNote: note.id, lines: [{ item: goods, qty: 1, sns: [sn] }] });
   page.work(() => {
     const { lines, je, id } = bringBack('V3');
     const dear = { value: 900 };
@@ -188,7 +191,7 @@ test('goods of an invoice from another system come back at their present cost, a
       Object.assign(line, line.dr ? { dr: 900 } : { cr: 900 });
   });
   await exchange(page);
-  expect([page.lost, page.work(() => itemValue('VALVE'))]).toEqual([[], 15]);
+  expect([page.lost, page.work(() => itemValue(goods))]).toEqual([[], 15]);
   // Two people bring the last one back.
   const other = await open('admin');
   page.work(() => bringBack('V4'));
@@ -197,7 +200,7 @@ test('goods of an invoice from another system come back at their present cost, a
   expect(other.lost.splice(0).map(({ reason }) => reason?.en)).toEqual([
     expect.stringMatching(/^The goods of credit note CN-\d+ are already back in stock$/),
   ]);
-  expect(other.work(() => [itemValue('VALVE'), checkBooks(S)])).toEqual([20, []]);
+  expect(other.work(() => [itemValue(goods), checkBooks(S)])).toEqual([20, []]);
 });
 
 test('only an adjustment brings goods back, and only those that had left with its credit note', async () => {

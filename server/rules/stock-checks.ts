@@ -6,7 +6,7 @@ import { isPosted } from '../../src/ledger/posting/collections.ts';
 import { INVENTORY_STAYS, itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import { documentOf, isReversal } from '../../src/ledger/posting/reversal.ts';
 import type { Bill, Sale, StockDoc, StockDocLine, StockMove } from '../../src/ledger/records.ts';
-import { isVoidOrCredited, RECEIVED, takenText } from '../../src/ledger/rules/settlement-rules.ts';
+import { isVoidOrCredited, RECEIVED, soldElsewhere, takenText } from '../../src/ledger/rules/settlement-rules.ts';
 import { VALUE_ROUNDING } from '../../src/ledger/rules/stock-rules.ts';
 import { canBeBilledBy, canHaveGoods } from '../../src/ledger/stock/awaited-goods.ts';
 import { averageOf, valueToAdd } from '../../src/ledger/stock/issue-value.ts';
@@ -123,8 +123,7 @@ export const checkReturned: Check = ({ list, before, after }, { booksAfter }) =>
   const note = booksAfter.find('sales', creditNote ?? '');
   const invoice = booksAfter.find('sales', note?.orig ?? '');
   const isSound = (line: StockDocLine): boolean => {
-    // What was sold before the books began has no delivery.
-    if (invoice?.opening) return !line.dn && line.qty > 0;
+    if (!line.dn) return line.qty > 0 && !!note && soldElsewhere(note, line.item, booksAfter) > 0;
     const delivery = booksAfter.find('stockDocs', line.dn ?? '');
     if (!note || delivery?.ct !== note.ct || !leftBefore(note, invoice, delivery) || line.qty < 0) return false;
     return status !== 'posted' || hadLeft(line, delivery, booksAfter);

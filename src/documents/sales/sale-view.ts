@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
 import { isCreditedInFull } from '../../ledger/balances/credited.ts';
 import { leftOf } from '../../ledger/documents/offsets.ts';
 import { receiptsToCancel, saleBalance, saleState } from '../../ledger/documents/sales.ts';
@@ -10,7 +10,7 @@ import { halfUnit } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { undelivered } from '../../ledger/stock/awaited-goods.ts';
-import { returnable } from '../../ledger/stock/returned-goods.ts';
+import { returnable, stillOutWith } from '../../ledger/stock/returned-goods.ts';
 import type { StockInput } from '../../ledger/stock/stock.ts';
 import { D, docNo, M, pill, Q } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
@@ -90,6 +90,7 @@ function awaitedGoods(invoice: Readonly<Sale>): Html | false {
         ${deliver(L('لا، تسليم البضاعة', 'No, deliver goods'))}
       </div>
     `;
+  const { no = '' } = stillOutWith(goods) ?? {};
   return html`
     <div class="warn row">
       <span>
@@ -98,6 +99,13 @@ function awaitedGoods(invoice: Readonly<Sale>): Html | false {
           'Goods have not left the warehouse yet, so their cost is not in the profit: ',
         )}
         ${listed}
+        ${
+          no &&
+          L(
+            `. إذا خرجت من قبل بالفاتورة الملغاة بالإشعار ${ltr(no)}، فاضغط فيه «رجعت البضاعة» ثم سلّمها هنا.`,
+            `. If they have left already with the invoice that ${no} credits, press "The goods came back" there, then deliver them here.`,
+          )
+        }
       </span>
       ${deliver(L('تسليم البضاعة', 'Deliver goods'))}
     </div>

@@ -68,8 +68,8 @@ const returnHint = ({ lines = [] }: StockSeed): string =>
         'The goods come back into stock at the cost at which they left, with import costs allocated since, out of the cost of goods sold.',
       )
     : L(
-        'بيعت هذه البضاعة قبل بدء دفاترك هنا، فترجع إلى المخزون بتكلفتها الحالية، وتنقص بها تكلفة البضاعة المباعة.',
-        'These goods were sold before your books here began: they come back into stock at their present cost, out of the cost of goods sold.',
+        'بضاعة ليست في فاتورة الإشعار، أو بيعت قبل بدء دفاترك هنا، ترجع إلى المخزون بتكلفتها الحالية، وتنقص بها تكلفة البضاعة المباعة.',
+        "Goods that aren't on the credited invoice, or were sold before your books here began, come back into stock at their present cost, out of the cost of goods sold.",
       );
 
 /** What an order, a count or a refused request fills in when it opens the editor. */
@@ -124,7 +124,7 @@ export function deliveryOf(invoice: Readonly<Sale>): StockSeed {
  */
 export const returnOf = (note: Readonly<Sale>): StockSeed => {
   const lines = returnable(note);
-  const delivery = stockDoc(lines[0]?.dn);
+  const delivery = stockDoc(lines.find(({ dn }) => dn)?.dn);
   const left = lines.map(({ dn }) => stockDoc(dn)?.date ?? '');
   return {
     date: dayOf([note.date, ...left].sort().at(-1) ?? note.date),

@@ -261,6 +261,22 @@ const quantityOf = (lines: readonly { item?: string; qty: number }[], item: stri
 export const linesFor = (delivery: string | undefined, { lines }: Pick<Sale, 'lines'>): SaleLine[] =>
   lines.filter(({ from }) => !from || from === delivery);
 
+/**
+ * How many pieces of an item a credit note takes back that had not left with its invoice. They were sold before the books began, or on
+ * an invoice that is paid, and come back at their present cost.
+ */
+export function soldElsewhere(
+  { orig = '', lines }: Pick<Sale, 'orig' | 'lines'>,
+  item: string | undefined,
+  books: Books,
+): number {
+  const invoice = books.find('sales', orig);
+  if (!invoice) return 0;
+  const { lines: delivered = [] } = books.find('stockDocs', invoice.dn ?? '') ?? {};
+  const own = invoice.opening ? 0 : Math.max(quantityOf(invoice.lines, item), quantityOf(delivered, item));
+  return Math.max(0, r4(quantityOf(lines, item) - own));
+}
+
 /** Two people can't deliver the same invoice at the same time, nor link it to a part of another delivery meanwhile. */
 addBookRule('delivered', {
   changesOnly: true,
@@ -341,8 +357,8 @@ addSum('returned units', {
 });
 
 /**
- * No more comes back from a delivery than has left with it: two people can't bring it back and cancel it at the same time. Of an
- * invoice of the previous software, no more comes back than its credit note says.
+ * No more comes back from a delivery than has left with it: two people can't bring it back and cancel it at the same time. Of goods
+ * that had not left with the invoice of a credit note, no more comes back than that note says.
  */
 addBookRule('returned', {
   touches: {
@@ -359,7 +375,8 @@ addBookRule('returned', {
     const note = books.find('sales', id);
     if (note) {
       // Earlier releases don't name the delivery of returned goods.
-      const by = books.find('sales', note.orig ?? '')?.opening ? back - quantityOf(note.lines, itemId) : 0;
+      const most = soldElsewhere(note, itemId, books);
+      const by = most ? back - most : 0;
       if (by <= SAME_QTY) return undefined;
       return {
         ar: `بضاعة الإشعار ${note.no} رجعت إلى المخزون من قبل`,

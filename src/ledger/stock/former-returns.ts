@@ -1,6 +1,7 @@
 import { addSum, type Books, joined } from '../books.ts';
 import { isReversal } from '../posting/reversal.ts';
 import type { StockMove } from '../records.ts';
+import { soldElsewhere } from '../rules/settlement-rules.ts';
 
 /** Stock moves of returned goods name the delivery with which these had left. Those of earlier releases don't. */
 
@@ -16,7 +17,9 @@ addSum(UNNAMED, {
 function deliveryOf({ doc, item }: StockMove, books: Books): string | undefined {
   const { creditNote, lines = [] } = books.find('stockDocs', doc) ?? {};
   if (!creditNote) return undefined;
-  const invoice = books.find('sales', books.find('sales', creditNote)?.orig ?? '');
+  const note = books.find('sales', creditNote);
+  if (note && soldElsewhere(note, item, books)) return undefined;
+  const invoice = books.find('sales', note?.orig ?? '');
   const [delivery, other] = new Set(lines.flatMap((line) => (line.item === item ? (line.dn ?? invoice?.dn ?? '') : [])));
   return other === undefined ? delivery : undefined;
 }

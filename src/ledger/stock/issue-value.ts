@@ -1,5 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { r2, r4, SAME_QTY } from '../money.ts';
+import { isReversal } from '../posting/reversal.ts';
 import type { Item, StockMove } from '../records.ts';
 import { VALUE_ROUNDING } from '../rules/stock-rules.ts';
 import { type CostDifference, type OnHand, Units } from './units.ts';
@@ -9,6 +10,15 @@ import { type CostDifference, type OnHand, Units } from './units.ts';
 /** The average unit cost of the stock on hand; without stock, the item's standard cost. */
 export const averageOf = (item: Pick<Item, 'cost'> | undefined, { qty, value }: OnHand): number =>
   qty > SAME_QTY ? r4(value / qty) : Number(item?.cost) || 0;
+
+/**
+ * What a unit costs now that comes back without its delivery: the average of those in stock or, once all are sold, what the last ones
+ * had cost. `moves` gives those of the item.
+ */
+export function presentCost(item: Pick<Item, 'cost'> | undefined, stock: OnHand, moves: () => readonly StockMove[]): number {
+  const last = stock.qty > SAME_QTY ? undefined : moves().findLast(({ doc, qty }) => qty < 0 && !isReversal(doc));
+  return last ? r4(last.value / last.qty) : averageOf(item, stock);
+}
 
 /**
  * The value of an issue from the stock on hand. `moves` gives those of the item. The last units take the whole remaining

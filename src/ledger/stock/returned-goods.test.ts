@@ -1,18 +1,18 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
 import { atTime, nowMs } from '../../kernel/clock.ts';
 import { S, setS } from '../../kernel/state.ts';
-import { invGL } from '../balances/balances.ts';
+import { bal, invGL } from '../balances/balances.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
-import { sale, stockDoc } from '../lookups.ts';
+import { role, sale, stockDoc } from '../lookups.ts';
 import { sum } from '../money.ts';
 import type { ItemCategory, Sale, StockDoc, StockDocLine } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
 import { undelivered } from './awaited-goods.ts';
-import { keptLines, returnable, uninvoicedLines } from './returned-goods.ts';
-import { cancelStockDoc, checkStockInput, itemQty, postStockDoc, stockMap, unbilledDocs } from './stock.ts';
+import { keptLines, returnable, stillOutWith, uninvoicedLines } from './returned-goods.ts';
+import { cancelStockDoc, checkStockInput, itemQty, itemValue, postStockDoc, stockMap, unbilledDocs } from './stock.ts';
 
 const date = '2026-07-01';
 const move = (kind: 'grn' | 'dn', lines: StockDocLine[], invoiced?: string): string =>
@@ -281,4 +281,52 @@ test('goods of an invoice from another system come back at their present cost, n
   expectTied();
   cancelStockDoc(returned);
   expect(open(issued)).toBe(2);
+});
+
+test('an invoice that is written anew for another customer names the credit note whose goods are still out', () => {
+  const wrong = invoice(3, deliver(3));
+  const anew = () => stillOutWith(undelivered(sale(invoice(3)) as Sale))?.id;
+  expect(anew()).toBeUndefined();
+  const note = credit(wrong, 3);
+  expect([anew(), stillOutWith([{ item: 'PIPE', qty: 2 }])]).toEqual([note.id, undefined]);
+  bringBack(note);
+  expect(anew()).toBeUndefined();
+});
+
+describe('goods of a paid invoice, credited on another one', () => {
+  /** What is in stock, its value, and the cost of what was sold. */
+  const figures = () => [itemQty('PIPE'), itemValue('PIPE'), bal(role('cogs'))];
+  const creditOn = (id: string, qty: number): Sale =>
+    issueSale(saveSale({ ...newCreditNoteFrom(id), lines: [soldLine('PIPE', qty)] }).id);
+  const other = (item: string, qty: number): string => {
+    move('grn', [{ item: 'BOLT', qty: 9, cost: 0 }]);
+    const dn = move('dn', [{ item, qty }]);
+    return issueSale(saveSale({ ct: 'cust', date, dn, lines: [{ ...soldLine(item, qty), price: 900 }] }).id).id;
+  };
+
+  test.each<[what: string, sold: number, run: () => Sale, before: number[], after: number[], dns: number]>([
+    ['that lacks them', 3, () => creditOn(other('BOLT', 9), 2), [97, 1552, 48], [99, 1584, 16], 0],
+    ['that has one of them', 3, () => creditOn(other('PIPE', 1), 3), [96, 1536, 64], [99, 1584, 16], 1],
+    ['when all are sold', 100, () => creditOn(other('BOLT', 9), 2), [0, 0, 1600], [2, 32, 1568], 0],
+  ])('%s', (_, sold, run, before, after, dns) => {
+    invoice(sold, deliver(sold));
+    const note = run();
+    expect(figures()).toEqual(before);
+    const returned = bringBack(note);
+    expect([figures(), open(note)]).toEqual([after, 0]);
+    expect(stockDoc(returned)?.lines.filter(({ dn }) => dn)).toHaveLength(dns);
+    expectTied();
+    cancelStockDoc(returned);
+    expect(figures()).toEqual(before);
+    expect(refusal(() => bringBack(note, [{ item: 'PIPE', qty: 4 }]))).toMatch(/left to come back/);
+    bringBack(note);
+    expect(figures()).toEqual(after);
+    expectTied();
+  });
+
+  test('a credit note takes back no more than it says', () => {
+    const note = creditOn(other('BOLT', 9), 2);
+    const back = (nth: number) => () => void Object.assign(keep(stockDoc(bringBack(note)) as StockDoc), { nth });
+    expect(refusedAfter(back(1), back(2))).toEqual(['returned']);
+  });
 });

@@ -5,7 +5,7 @@ import { groupedBy } from '../groups.ts';
 import { item, openBooks, sale, stockDoc } from '../lookups.ts';
 import { fmtQ, r4, SAME_QTY, sumQty } from '../money.ts';
 import type { Sale, SaleLine, StockDoc, StockDocLine } from '../records.ts';
-import { leftToInvoice, linesFor, takenText } from '../rules/settlement-rules.ts';
+import { leftToInvoice, linesFor, soldElsewhere, takenText } from '../rules/settlement-rules.ts';
 
 /**
  * Goods that come back with a credit note: an adjustment takes them from the deliveries with which they had left. What customers have
@@ -152,16 +152,16 @@ export const leftBefore = ({ issuedAt = '9' }: Stored<Sale>, invoice: Stored<Sal
 
 /**
  * The goods that the customer has of the invoice of a credit note. What was credited in full may be invoiced again since, and what left
- * after the credit note can't come back with it.
+ * after the credit note can't come back with it. What the invoice lacks has no delivery.
  */
 function keptWith(note: Stored<Sale>): StockDocLine[] {
   const { status, orig, lines } = note;
   const invoice = sale(orig);
   if (!invoice || status !== 'issued') return [];
-  // What was sold before the books began has no delivery.
-  if (invoice.opening) return lines.flatMap(({ item: id = '', qty }) => (item(id)?.type === 'stock' ? { item: id, qty } : []));
+  const items = [...new Set(lines.flatMap((line) => (item(line.item)?.type === 'stock' ? (line.item ?? '') : [])))];
+  const others = items.map((id) => ({ item: id, qty: soldElsewhere(note, id, openBooks) })).filter(({ qty }) => qty > SAME_QTY);
   const deliveries = deliveriesOf(invoice).filter((d) => leftBefore(note, invoice, d));
-  return deliveries.flatMap(isCreditedInFull(invoice) ? (d) => uninvoicedLines(d) : keptLines);
+  return [...deliveries.flatMap(isCreditedInFull(invoice) ? (d) => uninvoicedLines(d) : keptLines), ...others];
 }
 
 /** The memo of an adjustment that brings goods back, before the number of the credit note. */
@@ -183,6 +183,18 @@ export function returnable(note: Stored<Sale>): StockDocLine[] {
     if (back.status === 'posted') for (const line of back.lines) take(open, line);
   return open.flatMap((line) => take(kept, line));
 }
+
+/**
+ * The credit note of an invoice for the same goods, which have left with that one and haven't come back: it may have had the wrong
+ * customer.
+ */
+export const stillOutWith = (goods: readonly Required<Pick<Goods, 'item' | 'qty'>>[]): Stored<Sale> | undefined =>
+  S.sales.findLast((note) => {
+    const invoice = sale(note.orig);
+    if (!invoice || !goods.every(({ item }) => note.lines.some((line) => line.item === item))) return false;
+    const out = returnable(note);
+    return isCreditedInFull(invoice) && goods.every(({ item, qty }) => Math.abs(quantityOf(out, item) - qty) <= SAME_QTY);
+  });
 
 /** A returned line by the deliveries that hold its serial numbers, or its lot. */
 function partsOf(line: StockDocLine, kept: readonly StockDocLine[]): StockDocLine[] {
@@ -225,7 +237,8 @@ function refuseOthers({ item: id, lot = '', sns }: StockDocLine, no: string, kno
 /** Names on each returned line the delivery with which the goods had left. Splits lines that come from several. */
 export function fromDeliveries({ creditNote, date, lines }: Pick<StockDoc, 'creditNote' | 'date' | 'lines'>): StockDocLine[] {
   const note = sale(creditNote);
-  const [open, kept] = note ? [returnable(note), keptWith(note)] : [[], []];
+  const [open, all] = note ? [returnable(note), keptWith(note)] : [[], []];
+  const [kept, others] = [all.filter(({ dn }) => dn), all.filter(({ dn }) => !dn)];
   const no = note?.no ?? '';
   // Lines that name their delivery take from it before the others do.
   const ordered = lines.toSorted((one, other) => Number(!one.dn) - Number(!other.dn));
@@ -240,14 +253,12 @@ export function fromDeliveries({ creditNote, date, lines }: Pick<StockDoc, 'cred
         `Credit note ${no} has ${fmtQ(most)} of ${name} left to come back`,
       );
     }
-    if (sale(note?.orig)?.opening) return [line];
     const parts = partsOf(line, kept);
-    if (line.qty - sumQty(parts) > SAME_QTY)
-      refuseOthers(
-        line,
-        no,
-        parts.flatMap(({ sns = [] }) => sns),
-      );
+    const known = parts.flatMap(({ sns = [] }) => sns);
+    const rest = r4(line.qty - sumQty(parts));
+    if (rest - sumQty(take(others, { item: line.item, qty: rest })) > SAME_QTY) refuseOthers(line, no, known);
+    const unknown = line.sns && { sns: line.sns.filter((sn) => !known.includes(sn)) };
+    if (rest > SAME_QTY) parts.push({ ...line, ...unknown, qty: rest, dn: undefined });
     const left = parts.map(({ dn }) => stockDoc(dn)?.date ?? '').find((day) => day > date);
     if (left)
       fail(

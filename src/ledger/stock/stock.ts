@@ -18,7 +18,7 @@ import { comesIn, countedValue, lineMoves, stockLines } from '../posting/stock-e
 import type { Bill, StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
 import { accountOfGoods, goodsAccounts, goodsLines, nextReceipt, roundingOf } from './awaited-goods.ts';
 import { withDeliveries } from './former-returns.ts';
-import { averageOf, issueValue, valueToAdd } from './issue-value.ts';
+import { averageOf, issueValue, presentCost, valueToAdd } from './issue-value.ts';
 import { fromDeliveries, isUninvoiced, partialInvoices, returnsOf } from './returned-goods.ts';
 import { type CostDifference, costOfReturn, differenceWithout, type OnHand, Units } from './units.ts';
 
@@ -207,12 +207,14 @@ function checkAvailable(d: StockInput): void {
 
 /**
  * The line at its cost. Nobody enters that of goods that come back with a credit note: it is the one of their delivery, or the
- * present one if they were sold before the books began.
+ * present one if they had not left with its invoice.
  */
 export function withCost<L extends StockDocLine>(line: L, creditNote: string | undefined): L {
   const { item, qty, dn } = line;
   if (!creditNote || qty <= 0) return line;
-  const cost = dn ? costOfReturn(followedMoves(item), S.settings.costing, dn, qty) : avgCost(item);
+  const cost = dn
+    ? costOfReturn(followedMoves(item), S.settings.costing, dn, qty)
+    : presentCost(openBooks.find('items', item), onHand(item), () => movesOf(item));
   return cost === undefined ? line : { ...line, cost };
 }
 
