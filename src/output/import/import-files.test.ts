@@ -422,7 +422,7 @@ Printed by admin,,,Page 1 of 1`,
     'goods that expire at the end of a month',
     'items',
     ['ar', 'exp', 'warn'],
-    'Item,Expiry,Qty,Cost\nGel,04/2027,5,10\nSoap,,3,10\nMask,13/2027,3,10',
+    'Item,Exp. Date,Qty,Cost\nGel,04/2027,5,10\nSoap,,3,10\nMask,13/2027,3,10',
     ['Gel 2027-04-30 ', 'Soap  ', 'Mask  Unknown expiry date: 13/2027'],
   ],
   [
