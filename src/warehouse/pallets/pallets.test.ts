@@ -160,6 +160,14 @@ describe('scanning', () => {
     expect(scanIntoStorage(dispatch, 'nothing')).toBeUndefined();
   });
 
+  test('pallets from which boxes have left bring what is left', () => {
+    receive('2026-05-01', { qty: 80, pallets: 2 });
+    posted('out', '2026-05-02', { qty: 15, pallets: 0 });
+    const dispatch = blank('out');
+    for (const no of ['01', '02']) scanIntoStorage(dispatch, `WR-00001-${no}`);
+    expect(lines(dispatch)).toEqual([['OIL', 65, 2, '', 'WR-00001-01', 'WR-00001-02']]);
+  });
+
   test.each([
     ['WR-00001-01', { ct: 'other' }, 'The pallet belongs to another client'],
     ['WR-00001-01', { zone: 'Z2' }, 'The pallet is in another zone: Z1'],
