@@ -141,7 +141,16 @@ export const textIn = (cell: CellContent | undefined): string => String(cell ?? 
 const IN_DAYS: Sought = { cols: DAYS };
 const IN_FIGURES: Sought = { cols: [...SIDES, ...MONEY, ...REFERENCES, ...TEXTS] };
 const IN_TEXTS: Sought = { cols: [...SIDES, ...REFERENCES, ...TEXTS] };
-const FEES: Sought = { cols: [column('fee', 'الرسوم', 'Fee', 'fees, charge, charges, commission, رسم, عمولة, عمولات')] };
+const FEES: Sought = {
+  cols: [
+    column(
+      'fee',
+      'الرسوم',
+      'Fee',
+      'fees, charge, charges, commission, bank charges, bank fee, bank fees, transaction fee, transaction fees, transfer fee, transfer fees, service charge, service charges, رسم, عمولة, عمولات, رسوم بنكية, رسوم البنك, رسوم التحويل, رسوم العملية, عمولة البنك',
+    ),
+  ],
+};
 
 const isText = (cell: CellContent): boolean => typeof cell === 'string' && /\p{L}|#/u.test(cell) && !isDay(cell);
 
@@ -618,7 +627,8 @@ export function bDetect(rows: Rows, { columns: columnsChosen = {}, ...earlier }:
   const gross = figures.find(({ is }) => is === 'gross')?.at;
   const used = [...Object.values(amounts), gross, side?.isText ? undefined : side?.at];
   const free = of('text', 'figure').filter(({ at, filled }) => filled.length && !used.includes(at));
-  const { fee } = amount === undefined ? {} : columnsNamed(columns, FEES);
+  const unused = columns.filter(({ at }) => !used.includes(at));
+  const { fee } = (amount ?? balance) === undefined ? {} : columnsNamed(unused, FEES);
   const status = of('text').find(({ title }) => isCalled(title, STATUS))?.at;
   const map = { ...days, ...amounts, gross, fee, side: side?.at, status, ...textsAmong(free, lines, status) };
   return { hdr, titles, map, hasSigns, agreeing: running?.signs.size ?? 0 };
@@ -674,17 +684,35 @@ function withOverdrafts(rows: Rows): Rows {
   return rows;
 }
 
-/** The rows with amounts after their fees, if only these change the balance: -300.00 with a fee of 1.50 takes 301.50 from it. */
+const VAT = /\b(?:vat|tax)\b|ضريبه/;
+
+/**
+ * The rows with amounts after their fees, if only these change the balance: -300.00 with a fee of 1.50 takes 301.50 from it. The VAT of
+ * the fee may have a column of its own, and amounts without signs may have gone out.
+ */
 function withFees(rows: Rows): Rows {
-  const { hdr, map, agreeing } = bDetect(rows);
-  const { amount = -1, balance = -1, fee = -1 } = map;
-  if (Math.min(amount, balance, fee) < 0) return rows;
-  const decimalCommas = hasDecimalCommas(rows.slice(hdr + 1).flatMap((row) => [row[amount], row[fee], row[balance]]));
-  const reduced = rows.map((row, at) => {
-    const [whole, charged] = [amount, fee].map((column) => writtenAmount(row[column], decimalCommas));
-    return at > hdr && charged && typeof whole === 'number' ? row.with(amount, r2(whole - Math.abs(charged))) : row;
-  });
-  return bDetect(reduced).agreeing > agreeing ? reduced : rows;
+  const { hdr, titles, map, agreeing } = bDetect(rows);
+  const { amount, debit, credit, side, balance, fee } = map;
+  if (balance === undefined || fee === undefined) return rows;
+
+  const others = titles.flatMap((title, at) => (at !== fee && VAT.test(titleOf(title).text) ? at : []));
+  const money = [amount, debit, credit, balance, fee, ...others];
+  const decimalCommas = hasDecimalCommas(rows.slice(hdr + 1).flatMap((row) => money.map((at = -1) => row[at])));
+  const figure = (row: Row, at = -1): number => writtenAmount(row[at], decimalCommas) ?? 0;
+  const after = (some: Rows, charges: readonly number[], isOut: boolean): Rows =>
+    some.map((row, i) => {
+      const at = amount ?? (figure(row, credit) ? credit : debit) ?? -1;
+      if (i <= hdr || !figure(row, fee) || !(at in row)) return row;
+      const [whole, charged] = [figure(row, at), sum(charges, (charge) => Math.abs(figure(row, charge)))];
+      const isAdded = whole >= 0 && (at === debit || (isPaidOut(row[side ?? -1]) ?? isOut));
+      return row.with(at, r2(isAdded ? whole + charged : whole - charged)).with(fee, r2(charged));
+    });
+  const sample = rows.slice(0, SAMPLE);
+  const ways = [[fee], ...others.map((at) => [fee, at])].flatMap((charges) =>
+    [false, true].map((isOut) => ({ charges, isOut, agreeing: bDetect(after(sample, charges, isOut)).agreeing })),
+  );
+  const best = ways.reduce((one, other) => (other.agreeing > one.agreeing ? other : one));
+  return best.agreeing > agreeing ? after(rows, best.charges, best.isOut) : rows;
 }
 
 /** A table of a file. */

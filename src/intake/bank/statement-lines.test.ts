@@ -76,6 +76,24 @@ Page 1`,
 2026-03-03,POS,-250.50,0.50,52243.75
 2026-03-15,ATM,-1000.00,5.00,51243.75`,
 
+  'fees and their VAT beside debits and credits, one of them alone': `Date,Description,Debit,Credit,Charges,VAT,Balance
+2026-03-01,TRF IN,,12500.00,,,52500.00
+2026-03-03,MONTHLY FEE,,,5.00,0.75,52494.25
+2026-03-03,TRF,249.35,,1.00,0.15,52243.75
+2026-03-15,ATM,1000.00,,,,51243.75`,
+
+  'fees beside debits and credits that are taken later': `Date,Description,Debit,Credit,Charges,VAT,Balance
+2026-03-01,TRF IN,,12500.00,5.00,0.75,52500.00
+2026-03-03,TRF,5.75,,1.00,0.15,52494.25
+2026-03-03,POS,250.50,,0.00,0.00,52243.75
+2026-03-15,ATM,1000.00,,1.00,0.15,51243.75`,
+
+  'fees beside amounts without signs': `Date,Service,Name,Amount,Fee,Balance
+2026-03-01,Incoming,East Smile,12501.00,1.00,52500.00
+2026-03-03,Sent,Danah,5.00,0.75,52494.25
+2026-03-03,Sent,Salem,250.00,0.50,52243.75
+2026-03-15,Sent,Danah,1000.00,0.00,51243.75`,
+
   'without a header': `2026/3/1;TRF IN EAST SMILE;0;12500;52500
 2026/3/3;TRF FEE;5,75;0;52494,25
 2026/3/3;POS 4417;250,50;0;52243,75
