@@ -89,6 +89,7 @@ test.each<[what: string, steps: () => unknown, result: Result]>([
     [7, 28, 12, 0],
   ],
   ['a sale before a count', () => [sell(3), count(2), receive(10, 4)], [12, 48, 0, 3]],
+  ['a sale before a count, during which the receipt is entered', () => [sell(3), count(7, () => receive(10, 4))], [7, 28, 12, 0]],
   ['a sale between the scan and its posting', () => [receive(1, 4), count(8, () => sell(3)), receive(10, 4)], [15, 60, 12, 0]],
   ['a sale before an adjustment', () => [sell(3), receive(2, 4, { kind: 'adj' }), receive(10, 4)], [12, 48, 0, 3]],
   ['opening stock of an earlier day', () => [on(5), sell(3), receive(10, 4, { kind: 'adj', date: `${DAY}0` })], [7, 28, 12, 0]],

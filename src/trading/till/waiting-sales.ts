@@ -27,7 +27,7 @@ function countedIn(warehouse: string): ReadonlyMap<string, string> {
   };
   const counts = new Map<string, string>();
   for (const { id, wh, status, adj, at } of S.counts)
-    if (wh === warehouse && status !== 'cancelled' && stockDoc(adj)?.status !== 'cancelled') counts.set(id, at);
+    if (wh === warehouse && ['posted', 'pending'].includes(status) && stockDoc(adj)?.status !== 'cancelled') counts.set(id, at);
   for (const { cnt, item, at } of S.countScans) if (counts.has(cnt)) note(item, at);
   for (const { kind, status, wh, countId = '', creditNote, mfg, created, date, lines } of S.stockDocs) {
     if (kind !== 'adj' || status !== 'posted' || wh !== warehouse || creditNote || mfg) continue;
