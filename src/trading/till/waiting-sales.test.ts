@@ -9,6 +9,7 @@ import { role } from '../../ledger/lookups.ts';
 import type { Item, Sale, StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { undelivered } from '../../ledger/stock/awaited-goods.ts';
+import { returnable } from '../../ledger/stock/returned-goods.ts';
 import { cancelStockDoc, itemQty, itemValue, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { reconcile } from '../../ledger/testing/reconcile.ts';
 import { as, newUser, openCompany, refusal } from '../../ledger/testing/testing.ts';
@@ -91,6 +92,18 @@ test.each<[what: string, steps: () => unknown, result: Result]>([
   ['a sale before a count', () => [sell(3), count(2), receive(10, 4)], [12, 48, 0, 3]],
   ['a sale before a count, during which the receipt is entered', () => [sell(3), count(7, () => receive(10, 4))], [7, 28, 12, 0]],
   ['a sale between the scan and its posting', () => [receive(1, 4), count(8, () => sell(3)), receive(10, 4)], [15, 60, 12, 0]],
+  [
+    'goods that came back between the scan and its posting, when one was missing',
+    () => [
+      receive(5, 4),
+      count(4, () => {
+        credit(sell(2), 2);
+        const note = S.sales.at(-1) as Sale;
+        return receive(0, 0, { kind: 'adj', creditNote: note.id, lines: returnable(note) });
+      }),
+    ],
+    [4, 16, 0, 0],
+  ],
   ['a sale before an adjustment', () => [sell(3), receive(2, 4, { kind: 'adj' }), receive(10, 4)], [12, 48, 0, 3]],
   ['opening stock of an earlier day', () => [on(5), sell(3), receive(10, 4, { kind: 'adj', date: `${DAY}0` })], [7, 28, 12, 0]],
   [

@@ -45,8 +45,8 @@ interface Movement extends Pick<StockMove, 'item' | 'qty' | 'bin' | 'lot' | 'sns
 /** What has moved in the warehouse since a count began. Adjustments of counts correct the books and move nothing. */
 function movementsSince({ wh, at: begun }: Readonly<StockCount>): Map<string, Movement[]> {
   const documents = new Map<string, Pick<Movement, 'at' | 'sold'>>();
-  for (const { id, status, countId, created, invoiced } of S.stockDocs) {
-    const invoice = sale(invoiced);
+  for (const { id, status, countId, created, invoiced, credited } of S.stockDocs) {
+    const invoice = sale(invoiced ?? credited);
     const at = (invoice?.pos && invoice.issuedAt) || created;
     if (status === 'posted' && !countId && at > begun) documents.set(id, { at, sold: !!invoice?.pos });
   }
@@ -56,14 +56,19 @@ function movementsSince({ wh, at: begun }: Readonly<StockCount>): Map<string, Mo
 
 /**
  * What has moved since the goods of a row were scanned. Documents may have been entered late, for goods that had moved before: they
- * only count as far as they explain the difference.
+ * only count as far as they explain the difference, and a receipt that would turn it into a larger one had come before.
  */
 function movedSince({ cnt, book }: CountRow, movements: readonly Movement[]): number {
-  const others = movements.filter(({ sold }) => !sold);
-  const [left, came] = [-1, 1].map((sign) => sumQty(others.filter(({ qty }) => qty * sign > 0))) as [number, number];
-  const sold = Math.max(-cnt, sumQty(movements.filter(({ sold }) => sold)));
-  const diff = cnt + sold - book;
-  return r4(sold + (diff > 0 ? Math.max(-diff, left) : Math.min(-diff, came)));
+  const sold = Math.max(-cnt, sumQty(movements.filter((movement) => movement.sold)));
+  const diff = r4(cnt + sold - book);
+  let [before, left] = [diff, diff];
+  for (const { qty } of movements.filter((movement) => !movement.sold).toReversed()) {
+    before = r4(before + qty);
+    const isReached = before * diff <= 0 && (qty < 0 || Math.abs(before) <= Math.abs(diff));
+    if (isReached) left = 0;
+    else if (Math.abs(before) < Math.abs(left)) left = before;
+  }
+  return r4(sold + left - diff);
 }
 
 /** What the books and the scans say of one item. */

@@ -300,6 +300,7 @@ describe('goods that move between scan and posting', () => {
     ['came after it', 5, 'grn', 4, 9],
     ['had come before it', 9, 'grn', 4, 9],
     ['came when one was missing', 4, 'grn', 4, 8],
+    ['had come before it, and one was missing', 8, 'grn', 4, 8],
   ] as const)('%s', (_, scanned, kind, qty, right) => {
     const count = start();
     addScan(count.id, { item: 'BOLT', qty: scanned });
