@@ -58,7 +58,7 @@ export const journalEntry = formOf<JournalEntry>()({
   along: z.array(text).nullish(),
   found: maybe.count,
   deposit: maybe.flag,
-  typed: maybe.flag,
+  typed: z.array(journalLine).nullish(),
   subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month, amt: amount })).nullish(),
 });
 

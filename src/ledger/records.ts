@@ -364,8 +364,8 @@ export interface JournalEntry extends Approvable {
   once?: string;
   /** The balances of another system, as they were imported. */
   opening?: boolean;
-  /** Whether somebody has typed them: what no file says may be left out on purpose. */
-  typed?: boolean;
+  /** The lines as somebody has typed them, for when their approval is refused. What they lack may be left out on purpose. */
+  typed?: JournalLine[];
   /** What an import brings with the entry: balances of accounts, a party or an asset, each with its number among the imports. */
   brings?: string[];
   /** Other entries of the same import: they are stored together, or none of them. */

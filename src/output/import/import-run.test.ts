@@ -14,7 +14,7 @@ import type { Account } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
 import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
-import { rejectRequest } from '../../tenancy/approvals/approvals.ts';
+import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { FileSheet } from '../workbooks/file-sheet.ts';
 import { bCSV } from '../workbooks/table-file.ts';
@@ -290,6 +290,30 @@ test.each<[name: string, owed: number, goods: number, cash: number, steps: reado
     else typeBalances(step);
   expect([bal('1103'), bal('1108'), bal('1101')]).toEqual([owed, goods, cash]);
   expect(contactBal('cust')).toBe(300);
+  expect(checkBooks(S)).toEqual([]);
+});
+
+test('typed opening balances are a draft with all their lines again when their request is withdrawn or rejected', () => {
+  const rules = S.approvalRules;
+  S.approvalRules = [];
+  run(file('openinv', `${INVOICES}customer,C-001,1,2026-01-05,,300`));
+  S.approvalRules = rules;
+  as('accountant');
+  typeBalances({ 1101: 50, 1103: 320 });
+  for (const [decider, refuse] of [
+    ['accountant', withdrawRequest],
+    ['cfo', rejectRequest],
+  ] as const) {
+    as(decider);
+    refuse(S.requests.at(-1)?.id ?? '', 'Which day?');
+    const draft = S.entries.find(({ status }) => status === 'draft');
+    expect(draft?.lines.map(({ dr, cr }) => dr - cr)).toEqual([50, 320, -370]);
+    as('accountant');
+    if (draft) run(typedImport(draft));
+  }
+  as('cfo');
+  approveRequest(S.requests.at(-1)?.id ?? '');
+  expect([bal('1103'), bal('1101')]).toEqual([320, 50]);
   expect(checkBooks(S)).toEqual([]);
 });
 

@@ -334,10 +334,11 @@ function allowOwnApproval(id: string): void {
   requestView(id);
 }
 
-/** Whether a request posts balances of an earlier system: without it, nothing is left of them. */
+/** Whether a request posts balances from a file of an earlier system: without it, nothing is left of them. */
 function bringsBalances(id: string): boolean {
   const asked = request(id);
-  return !!asked && !!((refDoc(asked.type, asked.ref) ?? asked.payload) as Partial<Draft> | null)?.opening;
+  const record = asked && ((refDoc(asked.type, asked.ref) ?? asked.payload) as Partial<Draft> | null);
+  return !!record?.opening && !record.typed;
 }
 
 export function install(): void {

@@ -41,7 +41,7 @@ export const refDoc = (type: ApprovalType, id: string | null | undefined): Draft
   id && hasDrafts(type) ? (openBooks.find(RTYPES[type].list, id) as Draft | undefined) : undefined;
 
 export type Draft = Approvable &
-  Pick<JournalEntry, 'id' | 'date' | 'opening'> & {
+  Pick<JournalEntry, 'id' | 'date' | 'opening' | 'typed'> & {
     status: string;
     ref?: string;
     ct?: string;
@@ -354,14 +354,22 @@ export const approveRequest = operation(
 
 const DELETE: Partial<Record<GatedList, (id: string) => void>> = { sales: deleteSale, bills: deleteBill, entries: deleteDraft };
 
+/** Gives typed balances the lines that somebody has typed, without what was found to have come before. */
+function restoreTyped(draft: Partial<JournalEntry>): void {
+  Object.assign(draft, { lines: draft.typed, ref: '' });
+  for (const mark of ['typed', 'found', 'brings', 'along'] as const) delete draft[mark];
+}
+
 /**
- * Makes what was waiting a draft again, with the reason for its rejection. Balances of an earlier system are deleted, so that
- * their file can be imported again.
+ * Makes what was waiting a draft again, with the reason for its rejection. Balances from a file of an earlier system are deleted, so
+ * that it can be imported again.
  */
 function release(request: ApprovalRequest, rejectNote?: string): void {
   for (const draft of draftsOf(request)) {
     delete keep(draft).pending;
-    if (draft.opening) DELETE[RTYPES[request.type].list]?.(draft.id);
+    const isTyped = !!draft.typed;
+    if (isTyped) restoreTyped(draft as Partial<JournalEntry>);
+    if (draft.opening && !isTyped) DELETE[RTYPES[request.type].list]?.(draft.id);
     else if (rejectNote) draft.rejectNote = rejectNote;
   }
 }

@@ -343,7 +343,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     const memo = typed
       ? [typed.memo, typed.ref].filter(Boolean).join(' · ')
       : L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)');
-    const draft = openingDraft({ date, memo, ref: OPENING, lines, typed: !!typed });
+    const draft = openingDraft({ date, memo, ref: OPENING, lines, typed: typed?.lines });
     gate('entries', draft, memo, () => postDraft(draft.id));
     choices.result = draft.no;
   },

@@ -47,8 +47,9 @@ export const sidesOf = (amount: number): Pick<JournalLine, 'dr' | 'cr'> => ({
   cr: Math.max(0, -amount),
 });
 
-type OpeningEntry = Pick<JournalEntry, 'date' | 'memo' | 'ref' | 'deposit' | 'typed'> & {
+type OpeningEntry = Pick<JournalEntry, 'date' | 'memo' | 'ref' | 'deposit'> & {
   lines: readonly Partial<JournalLine>[];
+  typed?: JournalEntry['typed'] | undefined;
 };
 
 /** Saves the draft of an entry with balances of the earlier program. */
