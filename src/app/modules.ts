@@ -140,7 +140,7 @@ import { install as pipelineAlert } from '../trading/pipeline/pipeline-alert.ts'
 import { install as customerPrices } from '../trading/prices/customer-prices.ts';
 import { install as repReport } from '../trading/reps/rep-report.ts';
 import { install as salesRepMaster } from '../trading/reps/sales-rep-master.ts';
-import { install as waitingSales } from '../trading/till/waiting-sales.ts';
+import { installAgain as deliverAgain, install as waitingSales } from '../trading/till/waiting-sales.ts';
 import { install as assetTags } from '../warehouse/assets/asset-tag-buttons.ts';
 import { install as stockCounts } from '../warehouse/counts/counts.ts';
 import { install as handoverButtons } from '../warehouse/handover/handover-buttons.ts';
@@ -306,6 +306,7 @@ const SERVER_MODULES: readonly (() => void)[] = [
   resetLinks,
   liveUpdates,
   pickAgain,
+  deliverAgain,
   portal,
   platformPeople,
   signInGate,

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Lost } from '../../cloud/merging/replica.rules.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { setClock } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
@@ -17,7 +18,7 @@ import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { addScan, install as counts, createCount, finishCount, postCount } from '../../warehouse/counts/counts.ts';
 import { install as tracking } from '../../warehouse/tracking/tracking.ts';
 import { posSell } from './till.ts';
-import { install } from './waiting-sales.ts';
+import { deliverAgain, install } from './waiting-sales.ts';
 
 beforeAll(() => {
   tracking();
@@ -164,4 +165,19 @@ test.each<[what: string, steps: () => unknown, result: Result]>([
   const open = S.sales.flatMap(undelivered).reduce((sum, goods) => sum + goods.qty, 0);
   expect([itemQty('PIPE'), itemValue('PIPE'), bal(role('cogs')), open]).toEqual([qty, value, cost, waiting]);
   expect([checkBooks(S), reconcile('2999-12-31')]).toEqual([[], {}]);
+});
+
+test('of two deliveries at once, the refused one leaves its goods to the next sale', () => {
+  const lost = (after: StockDoc | undefined) => ({ changeset: { records: [{ list: 'stockDocs', after }] } }) as unknown as Lost;
+  sell(3);
+  sell(2);
+  receive(10, 4);
+  const [first, second] = S.stockDocs.slice(-2);
+  cancelStockDoc(second?.id ?? '');
+  expect([deliverAgain(lost(second)), itemQty('PIPE')]).toEqual([false, 7]);
+  expect([deliverAgain(lost(first)), itemQty('PIPE')]).toEqual([true, 5]);
+  // The delivery of a sale at another till is lost together with its invoice.
+  sell(1);
+  const sold = S.stockDocs.at(-1) as StockDoc;
+  expect([sold, { ...sold, invoiced: 'lost' }].map((delivery) => deliverAgain(lost(delivery)))).toEqual([false, false]);
 });

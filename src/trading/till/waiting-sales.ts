@@ -1,3 +1,5 @@
+import type { Lost } from '../../cloud/merging/replica.rules.ts';
+import { repeatWith } from '../../cloud/sync/lost-work.ts';
 import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { item, sale, stockDoc } from '../../ledger/lookups.ts';
@@ -38,13 +40,12 @@ function countedIn(warehouse: string): ReadonlyMap<string, string> {
   return counted;
 }
 
-/** Delivers goods that have come into the warehouse of the till to the sales that wait for them, the oldest first. */
-function deliverWaiting(posted: Readonly<StockDoc>): void {
-  const moves = incoming(posted);
+/** Delivers goods that are in the warehouse of the till since a day to the sales that wait for them, the oldest first. */
+function deliverWaiting(moves: readonly Pick<ImpliedMove, 'item' | 'wh'>[], since: string): void {
   if (!moves.length || !can('inv.create') || !S.sales.some(isTillSale)) return;
   const { id: wh } = posWh();
   // Somebody has to say which units with a serial number were sold.
-  const isReady = (move: ImpliedMove): boolean => move.wh === wh && item(move.item)?.track !== 'serial';
+  const isReady = (move: Pick<ImpliedMove, 'item' | 'wh'>): boolean => move.wh === wh && item(move.item)?.track !== 'serial';
   const items = new Set(moves.filter(isReady).map((move) => move.item));
   if (!items.size) return;
   const counted = countedIn(wh);
@@ -58,20 +59,40 @@ function deliverWaiting(posted: Readonly<StockDoc>): void {
   const mayWait = ({ dn, lines }: Readonly<Sale>): boolean => sumQty(lines) - sumQty(stockDoc(dn)?.lines ?? []) > SAME_QTY;
   for (const invoice of S.sales.filter((sold) => isTillSale(sold) && mayWait(sold))) {
     const lines = linesFor(invoice);
-    const date = invoice.date > posted.date ? invoice.date : posted.date;
+    const date = invoice.date > since ? invoice.date : since;
     const delivery: StockInput = { kind: 'dn', date, wh, ct: invoice.ct, memo: MEMO, invoiced: invoice.id, lines };
     if (lines.length && !needsApproval('stockDocs', delivery)) postStockDoc(delivery);
   }
+}
+
+/** Whether this is such a delivery: the one with which a sale was made is named on its invoice. */
+function isLate({ id, kind, memo, invoiced }: Readonly<StockDoc>): boolean {
+  const invoice = sale(invoiced);
+  return kind === 'dn' && memo === MEMO && !!invoice && invoice.dn !== id;
+}
+
+/** When two people receive goods at the same moment, both deliver them to the same sales. The second then serves those that are left. */
+export function deliverAgain({ changeset: { records } }: Lost): boolean {
+  const [lost, ...more] = records.flatMap(({ list, before, after }) =>
+    list === 'stockDocs' && !before ? [after as unknown as StockDoc] : [],
+  );
+  const invoice = sale(lost?.invoiced);
+  if (!lost || !invoice || more.length || !isLate(lost)) return false;
+  const { wh, date, lines } = lost;
+  const isWaiting = ({ item, qty }: StockDocLine): boolean =>
+    undelivered(invoice).some((goods) => goods.item === item && goods.qty >= qty - SAME_QTY);
+  // The same delivery would be refused again.
+  if (lines.some(isWaiting)) return false;
+  const goods = lines.map(({ item }) => ({ item, wh }));
+  atomic(() => deliverWaiting(goods, date));
+  return true;
 }
 
 /** Takes back such deliveries, the newest first, until all goods of a document that is being cancelled are there again. */
 function takeBack(d: Readonly<StockDoc>, date: string | undefined): void {
   const moves = incoming(d);
   const deliveries = moves.length
-    ? S.stockDocs.filter(
-        ({ id, kind, status, memo, invoiced, created }) =>
-          kind === 'dn' && status === 'posted' && memo === MEMO && created >= d.created && invoiced && sale(invoiced)?.dn !== id,
-      )
+    ? S.stockDocs.filter((delivery) => isLate(delivery) && delivery.status === 'posted' && delivery.created >= d.created)
     : [];
   for (const { id, wh, lines } of deliveries.toReversed()) {
     const isShort = ({ item }: StockDocLine): boolean =>
@@ -80,13 +101,15 @@ function takeBack(d: Readonly<StockDoc>, date: string | undefined): void {
   }
 }
 
+export const installAgain = (): void => repeatWith('waiting sales', deliverAgain);
+
 export function install(): void {
   postStockDoc.wrap(
     'till',
     (earlier) => (input) =>
       atomic(() => {
         const posted = earlier(input);
-        deliverWaiting(posted);
+        deliverWaiting(incoming(posted), posted.date);
         return posted;
       }),
   );
