@@ -4,7 +4,7 @@ import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
 import { entriesOn } from '../../ledger/balances/journal.ts';
 import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
 import { addDays, addMonths, isDay, monthEnd, ymAdd } from '../../ledger/dates.ts';
-import { cashAccounts, contact, openBooks } from '../../ledger/lookups.ts';
+import { cashAccounts, contact, entry, openBooks } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
@@ -108,11 +108,11 @@ export function* vat({ today }: Horizon, balances: BalanceMap): Generator<CashFl
   if (present > 0) yield { source: 'vat', date: vatReturnDue(to), amount: -present };
 }
 
-/** What is entered with a later date, such as cheques that were written ahead. */
+/** What is entered with a later date, such as cheques that were written ahead. Those that were cancelled before it move no cash. */
 export function* enteredAhead({ today }: Horizon): Generator<CashFlow> {
   const accounts = cashAccounts().map(({ code }) => code);
-  for (const { date, lines } of entriesOn(accounts))
-    if (date > today)
+  for (const { date, lines, reversedBy, reversalOf } of entriesOn(accounts))
+    if (date > today && !reversedBy && !((entry(reversalOf)?.date ?? '') > today))
       yield { source: 'ahead', date, amount: sum(lines, ({ acc, dr, cr }) => (accounts.includes(acc) ? dr - cr : 0)) };
 }
 

@@ -4,6 +4,7 @@ import { setClock } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { reverseEntry } from '../../ledger/posting/posting.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import { openCompany, post, refusal } from '../../ledger/testing/testing.ts';
 import { settleVat } from '../../ledger/vat/vat.ts';
@@ -73,9 +74,11 @@ test('VAT is paid at the end of the month after its quarter, also when that is s
   expect(flow('out', 'vat')).toEqual({ 7: 30 });
 });
 
-test('a cheque that is written ahead lowers the cash on its day, not today', () => {
+test('a cheque that is written ahead lowers the cash on its day, not today, unless it is cancelled', () => {
   post('2026-07-01', '1102', '3101', 1000);
   post('2026-08-03', '2101', '1102', 600);
+  reverseEntry(post('2026-08-03', '2101', '1102', 70).id, '2026-08-03');
+  expect([flow('in', 'ahead'), flow('out', 'ahead')]).toEqual([{}, { 3: 600 }]);
   const { open, W } = cashForecast();
   expect([open, W[2]?.close, W[3]?.close]).toEqual([1000, 1000, 400]);
 });
