@@ -141,17 +141,11 @@ describe('import', () => {
   });
 
   test.each([
-    ['several accounts', 'Account No', ['40-10', '40-10', '40-11', '40-10', '40-11', '40-11'], [500, 600, 90, 700, 80, 70], true],
-    [
-      'customers, who share a balance',
-      'رقم الحساب',
-      ['40-10', '40-10', '40-11', '40-10', '40-11', '40-11'],
-      [1, 2, 3, 4, 5, 6],
-      false,
-    ],
-    ['customers, who rarely return', 'IBAN', ['40-10', '40-11', '40-12', '40-10'], [], false],
+    ['several accounts', 'Account No', '01010110', [500, 90, 600, 80, 700, 70, 60, 800], true],
+    ['customers, who share a balance', 'رقم الحساب', '01010110', [1, 2, 3, 4, 5, 6, 7, 8], false],
+    ['customers, who rarely return', 'IBAN', '0123012', [], false],
   ])('a column may tell the account of each line: %s', (_, title, accounts, balances, isOfSeveral) => {
-    const lines = accounts.map((account, at) => `2026-07-0${at + 1},${account}00,1,${balances[at] ?? ''}`);
+    const lines = [...accounts].map((account, at) => `2026-07-0${at + 1},40-1${account}00,1,${balances[at] ?? ''}`);
     const rows = bCSV([`Date,${title},Credit,Balance`, ...lines].join('\n'));
     const table = { rows, ...bDetect(rows) };
     const { ends, isOfSeveral: isTold } = statedAccount(rows, table, bBuild(table).lines);

@@ -88,6 +88,12 @@ const REVERSED = /refund|revers|return|استرداد|استرجاع|مسترد|
 /** Whether a text says that an amount was given back. */
 export const isReversed = (text: string): boolean => REVERSED.test(wordsOf(text));
 
+const REFUND = /^(?:refund(?:s|ed)?|revers(?:al|ed)|returned|استرداد|استرجاع|مسترده?|مرتجع(?:ات)?)$/;
+
+/** The word by which a narrative says it. "Return" may belong to a name. */
+export const refundIn = (desc: string): string | undefined =>
+  isReversed(desc) ? desc.match(/\p{L}+/gu)?.find((word) => REFUND.test(wordsOf(word))) : undefined;
+
 const SOLD = /\bsales?\b|^(?:order|capture)s?$|مبيعات|^(?:عمليه )?بيع/;
 const PAID = /^payments?$|^دفع$/;
 

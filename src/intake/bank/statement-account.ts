@@ -34,12 +34,13 @@ const OF_LINE = /^(?:account(?: (?:no|number|iban))?|iban|رقم (?:حساب|ا�
 const endOf = (number: string): string | undefined => /^[A-Z]{0,2}[\d*x][\dA-Z*x -]*(\d{4})$/i.exec(number)?.[1];
 
 /**
- * How the numbers in a column with the account of each line end. Numbers that rarely return, or share a running balance, are those of
- * customers and suppliers.
+ * How the numbers in a column with the account of each line end. Several numbers that share a running balance, or rarely return, are those
+ * of customers and suppliers: each of six must return more often than each of two.
  */
 function endsInLines(numbers: readonly string[], lines: readonly StatementLineDraft[]): Set<string> {
   const ends = new Set(numbers.map((number) => endOf(number) ?? ''));
-  const isOfOthers = 3 * ends.size > numbers.length || (ends.size > 1 && lines.some(hasBalance) && !firstBreak(lines));
+  const isOfOthers =
+    ends.size * (ends.size + 2) > numbers.length || (ends.size > 1 && lines.some(hasBalance) && !firstBreak(lines));
   return new Set(isOfOthers || ends.has('') ? [] : ends);
 }
 

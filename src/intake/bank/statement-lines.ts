@@ -21,9 +21,9 @@ import {
   countsDebt,
   isEither,
   isPaidOut,
-  isReversed,
   kindOf,
   mayBeReceived,
+  refundIn,
   saysPaid,
   saysThanks,
   sideOf,
@@ -171,7 +171,7 @@ function questionsOf(lines: readonly MarkedLine[], open: readonly MarkedLine[], 
       if (line.word && !told.has(line.mark)) return [[line, line.word]];
       if (isSigned) return [];
       if (isMixed || told.has(line.mark)) return [[line, areKinds ? line.desc : questionOf(line)]];
-      const refund = isReversed(line.desc) && line.desc.match(/\p{L}+/gu)?.find(isReversed);
+      const refund = refundIn(line.desc);
       return refund ? [[line, refund]] : [];
     }),
   );
@@ -202,7 +202,8 @@ function signByAnswers(
   // A single line says more than its word.
   const asked = [...questions].flatMap(([line, word]) => (isOfLine(word) || questions.size === 1 ? [[word, line] as const] : []));
   const others = lines.filter((line) => !questions.has(line));
-  const areReceived = others.length > 0 && others.every(({ amt, bal }) => amt > 0 && bal === null);
+  const areReceived =
+    others.length > 0 && others.every(({ amt, bal, isSure, word }) => amt > 0 && bal === null && !isSure && !word);
   const sales = areReceived || areSales(lines.map(({ word, desc }) => word || desc));
   return { words, lines: Object.fromEntries(asked), sales };
 }

@@ -27,8 +27,9 @@ function isReturn(line: StatementLineDraft, { amt, date, desc }: StatementLineDr
 }
 
 /**
- * The rows with an amount that are pending or failed, and sales that a payment service has yet to pay. Some changed the account all the same: the balance holds them. Where it doesn't
- * tell, a failed transfer that another line takes back had been paid. `lines` are those of the rows, oldest first.
+ * The rows with an amount that are pending or failed, and sales that a payment service has yet to pay. Some changed the account all the
+ * same: the balance holds them. Where it doesn't tell, a failed transfer that another line takes back had been paid. `lines` are those of
+ * the rows, oldest first.
  */
 export function undoneRows<Line extends StatementLineDraft & { row: Row }>(
   rows: Rows,
