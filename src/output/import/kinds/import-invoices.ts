@@ -174,7 +174,7 @@ const NO_PAYMENT = /credit|debit|memo|return|refund|invoice|\bbill|adjust|openin
 
 /** Amounts of invoices, also "Balance after advance" and "Balance / advance". */
 const OF_INVOICES = new RegExp(
-  `فواتير|فاتوره|invoice|bill|(?:\\b(?:after|before|net of|less|(?:in|ex)cl\\w*|without) |(?:balance|due|رصيد) ?[/(]|بعد |قبل |شامل |بدون |دون ).*(?:${IN_ADVANCE.source})`,
+  `فواتير|فاتوره|invoice|bill|(?:\\b(?:after|before|net of|less|minus|(?:in|ex)cl\\w*|without) |(?:balance|due|رصيد) ?[/(]|بعد |قبل |شامل |بدون |دون ).*(?:${IN_ADVANCE.source})`,
 );
 
 /** Whether the type of a row is a payment; unknown without one, or where it only tells customers from suppliers. */
