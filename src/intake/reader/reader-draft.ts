@@ -5,6 +5,7 @@ import { inCurrency } from '../../ledger/documents/exchange.ts';
 import { acc, role } from '../../ledger/lookups.ts';
 import { r2, roundTo, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
+import { usualTax } from '../../ledger/posting/usual-tax.ts';
 import { tax } from '../../ledger/taxes.ts';
 import type { AiReadResult } from '../ai/ai-calls.rules.ts';
 import type { AiDocument, AiDraft, AiDraftLine } from './reader.rules.ts';
@@ -137,13 +138,17 @@ export function aiDraft(document: Readonly<AiDocument>): AiDraft {
     acc: acc(read.account_code ?? '')?.postable ? (read.account_code ?? '') : defaultAccount(dir),
     asset: dir === 'purchase' && read.is_fixed_asset === true,
   };
+  const party = partyOf(read, dir);
+  // What a supplier abroad charges without VAT has the same tax code as on a bill that is typed.
+  const usual = dir === 'sale' || read.vat_amount ? 'S' : usualTax(common, party.ct);
+  const taxed = (code: string): string => (usual === 'S' || tax(code).rate ? code : usual);
   return {
     dir,
-    ...partyOf(read, dir),
+    ...party,
     no: read.invoice_no ?? '',
     date: read.date || todayISO(),
     due: read.due_date ?? '',
-    lines: inCurrency(currencyOf(document), () => linesOf(read)).map((line) => ({ ...line, ...common })),
+    lines: inCurrency(currencyOf(document), () => linesOf(read)).map((line) => ({ ...line, ...common, tax: taxed(line.tax) })),
     cat: S.assetCats[0]?.id ?? '',
   };
 }
@@ -162,5 +167,10 @@ export const turned = (draft: AiDraft, { res: read = {} }: Readonly<AiDocument>,
   ...draft,
   dir,
   ...partyOf(read, dir),
-  lines: draft.lines.map((line) => ({ ...line, acc: defaultAccount(dir), asset: false })),
+  lines: draft.lines.map((line) => ({
+    ...line,
+    acc: defaultAccount(dir),
+    asset: false,
+    tax: tax(line.tax).buy ? 'Z' : line.tax,
+  })),
 });

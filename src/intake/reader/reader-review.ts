@@ -115,7 +115,7 @@ interface Choices {
 }
 
 const choicesFor = ({ dir }: AiDraft): Choices => ({
-  taxes: OPT.taxes(),
+  taxes: OPT.taxes(dir === 'sale' ? undefined : 'buy'),
   accounts: dir === 'sale' ? accountsOfType('revenue')() : accountsOfType('expense', 'liability', 'asset')(),
   categories: OPT.cats(),
 });

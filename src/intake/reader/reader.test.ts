@@ -173,6 +173,16 @@ describe('the draft', () => {
     expect(pricesOf({ subtotal: null, vat_amount: 1, total: 21, lines: [{ desc: 'Coffee', total: 21 }] })).toEqual([20]);
   });
 
+  test('has the tax codes of a supplier abroad, who charges no VAT', () => {
+    Object.assign(contact('amal') ?? {}, { country: 'XX', vat: '' });
+    const taxOf = (read: AiReadResult, dir?: 'sale') => {
+      const paper = document({ ...INVOICE, subtotal: 200, vat_amount: null, total: 200, ...read });
+      return (dir ? turned(aiDraft(paper), paper, dir) : aiDraft(paper)).lines[0]?.tax;
+    };
+    const codes = [taxOf({}), taxOf({ is_fixed_asset: true }), taxOf({ vat_amount: 10, total: 210 }), taxOf({}, 'sale')];
+    expect(codes).toEqual(['RC', 'O', 'Z', 'Z']);
+  });
+
   test('never uses an account that the company does not have', () => {
     const accountFor = (account_code: string) => aiDraft(document({ ...INVOICE, account_code })).lines[0]?.acc;
     const fallback = accountFor('');
