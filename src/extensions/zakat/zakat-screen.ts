@@ -126,11 +126,12 @@ function results({ base, floor, rate, days, own, due, booked, diff }: ZakatCompu
 
 const paidNote = (computed: ZakatComputation, paid: number): Html => {
   const [charge, place] = [accLabel(role('zakat')), accLabel(accountOfPaid(computed, paid))];
+  const { to } = computed;
   return html`
     <p class="note">
       ${L(
-        `دُفع في هذه السنة ${ltr(fmt(paid))} على حساب ${charge}، فنقص قيدها. إن كان عن سنة سابقة فانقله بقيد إلى حساب ${place}.`,
-        `In this year, ${fmt(paid)} was paid on ${charge}, which lowers its entry. If it is for an earlier year, move it with an entry to ${place}.`,
+        `دُفع في هذه السنة ${ltr(fmt(paid))} على حساب ${charge}، فنقص قيدها. إن كان عن سنة سابقة فانقله إلى حساب ${place} بقيد بتاريخ ${ltr(to)}.`,
+        `In this year, ${fmt(paid)} was paid on ${charge}, which lowers its entry. If it is for an earlier year, move it to ${place} with an entry on ${to}.`,
       )}
     </p>
   `;
