@@ -513,12 +513,12 @@ function negativeStock({ end }: CloseBooks): CloseFinding[] {
   ];
 }
 
-function untaxed(deposits: ReturnType<typeof untaxedDeposits>): string {
+function untaxed(deposits: ReturnType<typeof untaxedDeposits>, end: string): string {
   const names = listed(deposits.slice(0, 4).map(({ customer }) => nm(customer)));
   const paid = money(sum(deposits, ({ amount }) => amount));
   return L(
-    `قُبض من ${names} ${paid} بلا فاتورة ضريبية، وضريبته مستحقة منذ القبض: أصدر به فاتورة الآن، وبالباقي لاحقاً`,
-    `${names} paid ${paid} without a tax invoice, and its VAT is already due: issue an invoice for it now, and one for the rest later`,
+    `قُبض من ${names} ${paid} بلا فاتورة ضريبية، وضريبته مستحقة منذ القبض: أصدر به فاتورة بتاريخ ${ltr(end)} أو قبله، وبالباقي لاحقاً`,
+    `${names} paid ${paid} without a tax invoice, and its VAT is already due: issue an invoice for it, dated ${end} or earlier, and one for the rest later`,
   );
 }
 
@@ -544,7 +544,7 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
           'Advances, receipts or credit notes not applied to invoices: ',
         ) +
         listed(customers.slice(0, 4)) +
-        (deposits.length ? `. ${untaxed(deposits)}` : ''),
+        (deposits.length ? `. ${untaxed(deposits, end)}` : ''),
       go: 'customers',
     });
   if (suppliers.length)
