@@ -49,6 +49,9 @@ export interface AttendanceSummary {
 
 /** Minutes after midnight from which a shift is a night. It goes on after midnight, where the hours of a shift end. */
 export const NIGHT = 18 * 60;
+export const NOON = 12 * 60;
+/** How many minutes before the end of a shift the next one comes. */
+const RELIEF = 60;
 
 /**
  * The hours by which a day may be judged: those of the employee's own shift and, for somebody who has swapped with a colleague, those
@@ -116,9 +119,12 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
   const lostOf = (day: AttendanceDay, date: string, shift: EffectiveShift): { late: number; early: number } => {
     const [start, end] = [shift.start, shift.end].map(mins);
     const [came, left] = presence(day, date, start, end);
-    // Who comes after the end of the shift works at night.
-    const isDay = came !== undefined && came < (end ?? Number.POSITIVE_INFINITY);
-    const isNight = left !== undefined && came !== undefined && left < came;
+    const isNightShift = (start ?? 0) >= NIGHT;
+    // A night ends in the morning, also for somebody who came after midnight.
+    const isNight = left !== undefined && came !== undefined && left < (isNightShift ? NOON : came);
+    // Who comes at the end of a day shift works at night, as guards do who relieve each other.
+    const relieved = (end ?? Number.POSITIVE_INFINITY) - (isNight && !isNightShift ? RELIEF : 0);
+    const isDay = came !== undefined && came < relieved;
     return {
       late: start !== undefined && isDay && came > start + shift.grace ? came - start : 0,
       early: end !== undefined && left !== undefined && left < end && !isNight ? end - left : 0,

@@ -303,6 +303,12 @@ describe('nights are found by the start of the shift', () => {
       [DAYS, '01,07:00,18:55', '02,07:02,19:40', '03,07:01,'],
       ['30 –07:00', '01 18:55–07:02', '02 19:40–07:01'],
     ],
+    [
+      'the end beside the beginning, and a forgotten clock-in',
+      '19:00',
+      [DAYS, '01,18:55,07:02', '02,,07:01'],
+      ['02 –07:01', '01 18:55–07:02'],
+    ],
     ['a file for one day', '19:00', [PUNCHES, '01,07:00', '01,18:55'], ['30 –07:00', '01 18:55–']],
     ['the button pressed again', '19:00', [PUNCHES, '01,18:50', '01,19:30', '02,07:00'], ['01 18:50–07:00']],
     ['a long evening', '19:00', [PUNCHES, '01,12:30', '01,23:30'], ['01 12:30–23:30']],
@@ -348,6 +354,18 @@ describe('what a day costs', () => {
     ['a holiday that was worked', '01', { late: 0, early: 0 }, () => [holiday(), upload('01,10:00,12:00')]],
     ['a holiday recorded afterwards', '01', { late: 0, in: '10:00' }, () => [upload('01,10:00,12:00'), holiday()]],
     ['a holiday that was filled in before', '01', { st: 'H' }, () => [fillPresent('2026-07'), holiday()]],
+    [
+      'a night to which somebody came after midnight',
+      '01',
+      { early: 0 },
+      () => [giveShift('23:00', '23:59'), attSet('e1', '2026-07-01', { in: '00:05', out: '07:00' })],
+    ],
+    [
+      'the night of a colleague, from a little before the end of the own shift',
+      '01',
+      { late: 0, early: 0 },
+      () => [giveShift('07:00', '19:00'), upload('01,18:50,07:00')],
+    ],
     ['a rest day that was worked', '03', { late: 0, early: 0 }, () => upload('03,10:00,12:00')],
     ['an absence on a rest day', '03', { st: 'A' }, () => save('2026-07-03', { st: 'A' })],
     [

@@ -2,14 +2,13 @@ import { addDays, ymOf } from '../../ledger/dates.ts';
 import type { CompanyData } from '../../ledger/records.ts';
 import { emp as employeeOf, mins } from '../basics.rules.ts';
 import { isOff, shiftOf } from '../leave/leave.rules.ts';
-import { attRec, NIGHT } from './attendance.rules.ts';
+import { attRec, NIGHT, NOON } from './attendance.rules.ts';
 import type { ClockDay, Punch } from './clock-shifts.ts';
 
 /** The clock times of night shifts. Devices don't tell where a night begins, but the start of the employee's shift does. */
 
 /** How many minutes before or after its start somebody may come to a night shift. */
 const TOLERANCE = 2 * 60;
-const NOON = 12 * 60;
 const MIDNIGHT = '00:00';
 /** Who comes from then on to a shift from midnight is there for the next day. */
 const BEFORE_MIDNIGHT = '22:00';
@@ -44,14 +43,17 @@ const KNOWN_DAYS = 28;
  * Whether clock-ins before midnight stand beside the day of their shift, and not beside the day before. Few people work on rest days:
  * these tell, with those of earlier files.
  */
-function namesShiftDay(d: CompanyData, emp: string, rows: readonly ClockDay[]): boolean {
-  const dates = rows.filter(isBeforeMidnight).map(({ date }) => date);
-  const earlier = Array.from({ length: KNOWN_DAYS }, (_, days) => addDays(dates[0] ?? '', -days)).flatMap((date) => {
-    const came = attRec(d, emp, ymOf(date))?.days[date.slice(8)]?.in ?? '';
-    return came === MIDNIGHT ? addDays(date, -1) : came >= BEFORE_MIDNIGHT ? date : [];
-  });
+function namesShiftDay(d: CompanyData, rows: readonly ClockDay[]): boolean {
+  const came = rows.filter(isBeforeMidnight);
+  const known = Array.from({ length: KNOWN_DAYS }, (_, days) => addDays(came[0]?.date ?? '', -days));
+  const earlier = [...new Set(came.map(({ emp }) => emp))].flatMap((emp) =>
+    known.flatMap((date) => {
+      const time = attRec(d, emp, ymOf(date))?.days[date.slice(8)]?.in ?? '';
+      return time === MIDNIGHT ? { emp, date: addDays(date, -1) } : time >= BEFORE_MIDNIGHT ? { emp, date } : [];
+    }),
+  );
   const restDays = (later: number): number =>
-    [...earlier, ...dates].filter((date) => isOff(d, addDays(date, later), employeeOf(d, emp))).length;
+    [...earlier, ...came].filter(({ emp, date }) => isOff(d, addDays(date, later), employeeOf(d, emp))).length;
   return restDays(0) <= restDays(1);
 }
 
@@ -68,19 +70,20 @@ export const timesOfNight = ({ date, in: came, out }: ClockDay): Punch[] =>
  */
 export function nightRows(d: CompanyData, rows: readonly ClockDay[]): Set<ClockDay> {
   const nights = new Set<ClockDay>();
-  const fromMidnight = new Map<string, ClockDay[]>();
+  // A device that writes when a night ended beside its beginning does so when somebody forgot to clock in, too.
+  const hasWholeNights = rows.some(({ in: came, out }) => !!out && out < came);
+  const fromMidnight: ClockDay[] = [];
   for (const row of rows) {
     const { emp, date, in: came, out } = row;
     const begins = (): boolean => withShift(d, emp, timesOfNight(row)).some(({ night }) => night === 'begins');
+    if (!came && hasWholeNights) continue;
     // Without the start of a night, two times of the same day are a long day.
     if (came && out > came && !begins()) continue;
     const start = nightOn(d, emp, date);
-    if (start === 0 || nightOn(d, emp, addDays(date, 1)) === 0) fromMidnight.set(emp, [...(fromMidnight.get(emp) ?? []), row]);
+    if (start === 0 || nightOn(d, emp, addDays(date, 1)) === 0) fromMidnight.push(row);
     else if (start) nights.add(row);
   }
-  for (const [emp, own] of fromMidnight) {
-    const isNamed = namesShiftDay(d, emp, own);
-    for (const row of own) if (!isNamed || !isBeforeMidnight(row)) nights.add(row);
-  }
+  const isNamed = namesShiftDay(d, fromMidnight);
+  for (const row of fromMidnight) if (!isNamed || !isBeforeMidnight(row)) nights.add(row);
   return nights;
 }
