@@ -1,5 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
+import { attSet } from '../../src/hr/attendance/attendance.ts';
 import { install as installAdvances, newLoan, payOutLoan, payoutOf } from '../../src/hr/pay/advances.ts';
+import { install as installPayroll } from '../../src/hr/pay/payroll-link.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { bPost, install as installBank } from '../../src/intake/bank/bank-posting.ts';
@@ -102,6 +104,7 @@ const file = (type: ApprovalType): ApprovalRequest => {
 
 installBank();
 installAdvances();
+installPayroll();
 
 beforeAll(async () => {
   await server.withoutApprovals();
@@ -116,6 +119,8 @@ beforeAll(async () => {
     const person: Employee = { id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', basic: 5000 };
     S.employees.push(person);
     ensureEmpAccounts(S, person);
+    // Posting a payroll notes who has stayed after the shift.
+    attSet('e1', '2026-06-01', { in: '08:00', out: '20:00' });
     postStockDoc({ ...goods('grn', 50), lines: [{ item: 'PIPE', qty: 50, cost: 3 }] });
     // The five bolts that are left cost 10 on average; without the dear ones they would be worth less than nothing.
     for (const cost of [1, 19]) postStockDoc({ ...goods('grn', 10), lines: [{ item: 'BOLT', qty: 10, cost }] });

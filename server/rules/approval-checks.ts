@@ -78,7 +78,7 @@ const SET: Record<GatedList, readonly string[]> = {
   vouchers: ['created', 'edited', 'editedBy', 'history'],
   stockDocs: ['created', 'total'],
   entries: ['at'],
-  payrolls: ['known'],
+  payrolls: ['known', 'stayed'],
 };
 const SET_ON_ALL = ['id', 'no', 'status', 'je', 'pending', 'rejectNote', 'approvedBy'];
 
