@@ -66,6 +66,8 @@ export function separateCards(from: string): void {
   const days = new Map<string, number>();
   for (const { date, amount } of unpaidSales(from)) days.set(date, r2((days.get(date) ?? 0) + amount));
 
+  // Whatever was chosen before, these payments are no revenue.
+  for (const line of paymentsOn(from)) if (isOpen(line) && line.sug?.kind === 'revenue') keep(line).sug = null;
   const account = cardAccount();
   if (PS().card !== account) savePosSettings({ ...PS(), card: account });
   for (const [day, amount] of days) {
