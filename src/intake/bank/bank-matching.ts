@@ -14,7 +14,7 @@ import { type Keyword, keywordsOf, ruleFor } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { numberOf } from './bank-suggestion.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import { cardsOnTheWay, isCardPayment, namesCards, takePayment } from './card-sales.ts';
+import { cardsOnTheWay, isCardPayment, mayPaySale, namesCards, takePayment } from './card-sales.ts';
 import { type EntryMatches, matchEntries, type Named, UNSURE, withoutZeros } from './entry-matches.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
 import { fromAwaited } from './own-transfers.ts';
@@ -213,7 +213,7 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context, { found
   for (const read of lines) {
     yield;
     const { line, text } = read;
-    if (line.amt < 0 || found.has(line.id)) continue;
+    if (!mayPaySale(line, text) || found.has(line.id)) continue;
     const payment = isCardPayment(line, text) && !isNamed(read, context.sideOf(line.amt)) && takePayment(line, cards);
     if (payment) found.set(line.id, payment);
     else others.push(read);

@@ -83,6 +83,8 @@ test('card sales count once, although the bank pays later and keeps a commission
   receive([3, 'MADA POS', 495], [4, 'TRANSFER MADA CONTRACTING', 80], [4, 'MADA POS', 396], [4, 'TRANSFER FROM SALMA', 70]);
   expect(hasCardsTwice(BANK)).toBe(true);
 
+  // Someone has chosen revenue, but not posted it.
+  Object.assign(S.bankLines[1] as BankLine, { sug: { src: 'user', conf: 1, kind: 'revenue', acc: '4101' } });
   separateCards(BANK);
   matchAgain();
   const cards = role('card_clear');
@@ -100,11 +102,11 @@ test('card sales count once, although the bank pays later and keeps a commission
   expect(bRecData(BANK)).toMatchObject({ deposits: [], cheques: [] });
 
   // What the till has not sold is not taken from there.
-  receive([5, 'MADA POS', 29.7], [6, 'MADA POS', 55], [6, 'CASH DEPOSIT', 60]);
+  receive([5, 'MADA POS', 29.7], [6, 'MADA POS', 55], [6, 'CASH DEPOSIT', 30]);
   expect(proposals().slice(-3)).toEqual([
     [cards, 0.9],
     ['4101', 0.92],
-    // The rule is for "POS".
+    // The rule is for "POS", and a sale for 30 was paid by card.
     [undefined, undefined],
   ]);
   expect(checkBooks(S)).toEqual([]);

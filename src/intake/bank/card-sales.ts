@@ -18,14 +18,15 @@ const CARDS = words(
   'pos|point of sales?|mada|k[- ]?net|benefit ?(?:pay)?|naps|oman ?net|merchant|visa|master ?card|amex|cards?',
   '(?:ال)?مدي|كي[- ]?نت|بنفت|نقاط (?:ال)?بيع|نقطه (?:ال)?بيع|(?:ال)?بطاقات|(?:مبيعات|عمليات|مدفوعات) (?:ال)?شبكه',
 );
-/** Refunds, cash that was paid in with a card, and payments to a credit card. */
-const OTHERS = words(
-  'refund|reversal|reversed|returned|purchase|cash|atm|cdm|credit card(?! (?:sales|settlement))|payment received|thank you',
-  'استرداد|مسترد|مسترده|استرجاع|عكس|مرتجع|شراء|مشتريات|نقدي|نقدا|صراف|ائتمان|ائتمانيه',
+/** Refunds, and cash that was paid in. */
+const NO_SALES = words(
+  'refund|reversal|reversed|returned|purchase|cash|atm|cdm',
+  'استرداد|مسترد|مسترده|استرجاع|عكس|مرتجع|شراء|مشتريات|نقدي|نقدا|صراف',
 );
+const TO_CREDIT_CARD = words('credit card(?! (?:sales|settlement))|payment received|thank you', 'ائتمان|ائتمانيه');
 
 /** Whether a text from `bNorm` is about payments for card sales. */
-export const namesCards = (text: string): boolean => CARDS.test(text) && !OTHERS.test(text);
+export const namesCards = (text: string): boolean => CARDS.test(text) && !NO_SALES.test(text) && !TO_CREDIT_CARD.test(text);
 
 const isCreditCard = (code: string): boolean => {
   const account = accountOf(code);
@@ -35,6 +36,10 @@ const isCreditCard = (code: string): boolean => {
 /** Whether the bank seems to pay card sales with a line. */
 export const isCardPayment = ({ amt, desc, acc }: Readonly<BankLine>, text = bNorm(desc)): boolean =>
   amt > 0 && namesCards(text) && !isCreditCard(acc);
+
+/** Whether a customer may have paid a single sale with a line. */
+export const mayPaySale = ({ amt, acc }: Readonly<BankLine>, text: string): boolean =>
+  amt > 0 && !NO_SALES.test(text) && !isCreditCard(acc);
 
 /** The most that banks keep of card payments. */
 const MOST_KEPT = 0.03;
