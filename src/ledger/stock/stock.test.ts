@@ -3,6 +3,7 @@ import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { bal, invGL } from '../balances/balances.ts';
 import { approveBill, saveBill } from '../documents/bills.ts';
+import { postVoucher } from '../documents/vouchers.ts';
 import { entry, item, role } from '../lookups.ts';
 import type { Item, StockDoc } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
@@ -156,9 +157,14 @@ test('goods are found against the opening balances until some were bought or mov
       return countedAgainst();
     }),
   ).toEqual(steps.map(([, account]) => account));
-  openCompany();
-  doc('grn', [['PIPE', 1, 5]]);
-  expect(countedAgainst()).toBeUndefined();
+  for (const buy of [
+    () => doc('grn', [['PIPE', 1, 5]]),
+    () => postVoucher({ kind: 'pay', date: TODAY, method: '1101', amount: 10, counterAcc: role('cogs') }),
+  ]) {
+    openCompany();
+    buy();
+    expect(countedAgainst()).toBeUndefined();
+  }
 });
 
 describe('cancelling', () => {

@@ -15,7 +15,7 @@ import { itemAccs } from '../posting/item-accounts.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { REVERSAL } from '../posting/reversal.ts';
 import { comesIn, countedValue, lineMoves, stockLines } from '../posting/stock-entry.ts';
-import type { Bill, StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
+import type { Bill, StockDoc, StockDocLine, StockMove, Tracking, Voucher } from '../records.ts';
 import { accountOfGoods, goodsAccounts, goodsLines, nextReceipt, roundingOf } from './awaited-goods.ts';
 import { withDeliveries } from './former-returns.ts';
 import { averageOf, issueValue, presentCost, valueToAdd } from './issue-value.ts';
@@ -142,8 +142,10 @@ export function countedAgainst(): string | undefined {
   const accounts = [...goodsAccounts(), ...costs];
   const isPurchase = (document: Readonly<Bill>): boolean =>
     document.status === 'approved' && !document.opening && goodsLines(document, accounts).length > 0;
+  const isPaid = ({ status, kind, counterAcc = '', lines = [] }: Readonly<Voucher>): boolean =>
+    status === 'posted' && kind === 'pay' && [counterAcc, ...lines.map(({ acc }) => acc)].some((acc) => accounts.includes(acc));
   const isFirst = S.stockDocs.every(({ status, opening, adjAcc }) => status === 'cancelled' || opening || adjAcc === account);
-  return isFirst && !S.bills.some(isPurchase) ? account : undefined;
+  return isFirst && !S.bills.some(isPurchase) && !S.vouchers.some(isPaid) ? account : undefined;
 }
 
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
