@@ -113,11 +113,14 @@ function shared(total: number, lines: readonly PrintedLine[], amount: (line: Pri
 function linesOf(read: AiReadResult): Pick<AiDraftLine, 'desc' | 'qty' | 'price' | 'tax' | 'withVat'>[] {
   const vat = vatOf(read);
   const rate = rateOf(read, vat);
+  // Lines without a rate have no VAT when the others bear all of it, like the duties on the bill of a clearing agent.
+  const borne = sum(read.lines ?? [], (line) => ((line.total ?? 0) * (line.vat_rate ?? 0)) / 100);
+  const usual = borne && isNear(borne - (vat ?? 0)) ? 0 : rate;
   const printed = (read.lines ?? []).flatMap(({ desc, qty, unit_price, total, vat_rate }): PrintedLine[] => {
     const pieces = qty || 1;
     // A line may have a discount of its own.
     const price = typeof total === 'number' && r2(pieces * (unit_price ?? 0)) !== total ? total / pieces : unit_price;
-    return desc && typeof price === 'number' ? [{ desc, qty: pieces, price, rate: vat === 0 ? 0 : (vat_rate ?? rate) }] : [];
+    return desc && typeof price === 'number' ? [{ desc, qty: pieces, price, rate: vat === 0 ? 0 : (vat_rate ?? usual) }] : [];
   });
   const total = totalOf(read, printed, rate, vat);
   const areLines = printed.length > 0 && printed.every(({ price }) => price >= 0);

@@ -121,6 +121,21 @@ describe('the draft', () => {
       215,
       15,
     ],
+    [
+      'VAT on one of its lines alone',
+      {
+        vat_rate: 15,
+        subtotal: 600,
+        total: 630,
+        lines: [
+          { desc: 'Fee', total: 200, vat_rate: 15 },
+          { desc: 'Duty', total: 400 },
+        ],
+      },
+      2,
+      630,
+      30,
+    ],
     ['VAT of another country', { vat_amount: 10, total: 210, lines: goods }, 2, 210, 0],
     ['a small discount', { vat_amount: 29.7, total: 227.7, lines: goods }, 2, 227.7, 29.7],
     ['a large discount', { vat_amount: 24, total: 184, lines: goods }, 1, 184, 24],
