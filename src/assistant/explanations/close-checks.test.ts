@@ -16,7 +16,7 @@ import { runDepreciation } from '../../ledger/assets/depreciation.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { editVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
-import { acc } from '../../ledger/lookups.ts';
+import { acc, role } from '../../ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { postEntry, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { Account, Sale } from '../../ledger/records.ts';
@@ -437,6 +437,17 @@ test('VAT is due on deposits, not on the credit that a credit note has left', ()
 
 test.each<[what: string, change: () => unknown]>([
   ['an invoice has followed', () => issueSale(sell({ date: '2026-07-02' }))],
+  [
+    'only an advance of the earlier system is left',
+    () => {
+      const lines = [
+        { acc: role('opening'), dr: 30 },
+        { acc: role('ar'), ct: 'cust', cr: 30 },
+      ];
+      Object.assign(postEntry({ date: '2026-05-31', src: { t: 'manual' }, lines }), { opening: true });
+      issueSale(sell({ lines: [{ desc: 'Advance', qty: 1, price: 52.17, tax: 'S', acc: '4101' }] }));
+    },
+  ],
   ['its VAT was entered by hand', () => post('2026-06-30', '2108', '2102', 7.83)],
   [
     'the company turns out to sell without VAT',

@@ -2,11 +2,11 @@ import { S } from '../../kernel/state.ts';
 import { contactBals } from '../../ledger/balances/balances.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { groupedBy } from '../../ledger/groups.ts';
-import { contact } from '../../ledger/lookups.ts';
+import { contact, openBooks } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import { advanceOf } from '../../ledger/posting/on-account.ts';
+import { advanceOf, leftOnAccount } from '../../ledger/posting/on-account.ts';
 import type { Contact, Sale, Voucher } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { vatEntries } from '../../ledger/vat/vat-entries.ts';
@@ -39,6 +39,7 @@ export function untaxedDeposits(end: string): Deposit[] {
   const isUsual = !all.length || haveVat(all);
   // The invoice may have followed since.
   const today = contactBals();
+  const openings = S.entries.filter(({ opening }) => opening);
   const deposits = [...contactBals({ to: end })].flatMap(([id, balanceThen]) => {
     const balance = Math.max(balanceThen, today.get(id) ?? 0);
     const customer = contact(id);
@@ -46,7 +47,9 @@ export function untaxedDeposits(end: string): Deposit[] {
     const sales = issued(salesTo(S.sales, id));
     const vouchers = vouchersOf(S.vouchers, id).filter(({ status, date }) => status === 'posted' && date <= end);
     const credited = sum(sales, (sale) => (sale.kind === 'cn' ? docTotals(sale).total : 0));
-    const amount = Math.min(-balance - credited, sum(vouchers, advanceOf));
+    // The earlier system has declared the VAT of its advances.
+    const brought = sum(openings, (entry) => leftOnAccount(entry.id, id, openBooks));
+    const amount = Math.min(-balance - credited - brought, sum(vouchers, advanceOf));
     // Who pays an invoice in round figures leaves some change.
     const isChange = vouchers.some((voucher) => voucher.amount > 100 * amount);
     return amount > LEAST && !isChange && (sales.length ? haveVat(sales) : isUsual) ? [{ customer, amount }] : [];
