@@ -15,7 +15,7 @@ import { addAsset } from '../../ledger/assets/assets.ts';
 import { runDepreciation } from '../../ledger/assets/depreciation.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { editVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
+import { editVoucher, postVoucher, voucherEditBlock } from '../../ledger/documents/vouchers.ts';
 import { acc, role } from '../../ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { postEntry, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
@@ -483,6 +483,19 @@ test('prepaid costs are known by their names, and by hand for three months', () 
   prepay();
   post('2026-06-30', '5210', '1105', 50);
   expect(['2026-06', '2026-08', '2026-09'].map((month) => ids(month).includes('prepaid-1105'))).toEqual([false, false, true]);
+});
+
+test('payments that were posted from a bank statement are to be cancelled, as they refuse edits', () => {
+  const payments = [
+    postVoucher({ ...paid, counterAcc: '5202', bankLine: 'B1' }),
+    postVoucher({ ...paySalaries('2104'), bankLine: 'B2' }),
+  ];
+  approveBill(bill('2026-06-20', 100));
+  const advice = ['twice-PV-00001', 'paid-sal_pay'].map((id) => closeFindings('2026-06').find((finding) => finding.id === id)?.d);
+  payments.forEach((payment, at) => {
+    expect(voucherEditBlock(payment)).toContain('Cancel it');
+    expect(advice[at]).toMatch(new RegExp(`Cancel .*${payment.no}`));
+  });
 });
 
 test('a purchase for which the bill has a payment of its own is no duplicate', () => {

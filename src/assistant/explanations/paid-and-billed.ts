@@ -33,6 +33,18 @@ function isFor(voucher: Readonly<Voucher>, bill: Readonly<Bill>): boolean {
   return isOnAccount && (days <= DAYS || (days <= DAYS_NAMED && namesSupplier(voucher, bill)));
 }
 
+/** How the payment gets to the supplier. One that was posted from a bank statement can't be edited. */
+const wayOut = ({ no, bankLine }: Readonly<Voucher>): string =>
+  bankLine
+    ? L(
+        `ألغِ السند ${ltr(no)}، فتعود حركته مفتوحة في شاشة البنك: اختر لها «لمورد»، وخصّصها على هذه الفاتورة`,
+        `Cancel payment ${no}. Its line is then open again on the bank page: choose "To a supplier" there, and apply it to this bill`,
+      )
+    : L(
+        `افتح السند ${ltr(no)} وعدّله: اختر «إلى مورد» بدل الحساب، وخصّصه على هذه الفاتورة`,
+        `Open payment ${no} and edit it: choose "To a supplier" in place of the account, and apply it to this bill`,
+      );
+
 interface BillsOfMonth {
   bills: readonly Readonly<Bill>[];
   isInMonth: (document: { date: string }) => boolean;
@@ -54,10 +66,7 @@ export function paidAndBilled({ bills, isInMonth, totals }: BillsOfMonth): Close
         id: `twice-${payment.no}`,
         sev: 'bad',
         t: `${L('شراء قد يكون مسجلاً مرتين، بالدفع وبالفاتورة: ', 'Purchase may be entered twice, as a payment and as a bill: ')}${nm(contact(bill.ct))}`,
-        d: `${payment.no} / ${bill.no} · ${fmt(total)} ${cur()}. ${L(
-          `افتح السند ${ltr(payment.no)} وعدّله: اختر «إلى مورد» بدل الحساب، وخصّصه على هذه الفاتورة`,
-          `Open payment ${payment.no} and edit it: choose "To a supplier" in place of the account, and apply it to this bill`,
-        )}`,
+        d: `${payment.no} / ${bill.no} · ${fmt(total)} ${cur()}. ${wayOut(payment)}`,
         go: 'payments',
       },
     ];

@@ -26,15 +26,22 @@ export function paidWithoutCost({ end }: { end: string }): CloseFinding[] {
     if (paid <= halfUnit() || !payments.length) return [];
     const numbers = payments.slice(-5).map(({ no }) => ltr(no));
     const [from, to] = [accLabel(account), accLabel(openBooks.role(cost) ?? '')];
+    // Those that were posted from a bank statement can't be edited.
+    const isFromBank = payments.some(({ bankLine }) => bankLine);
     return [
       {
         id: `paid-${owed}`,
         sev: 'bad',
         t: `${L(ar, en)}${fmt(paid)} ${cur()}`,
-        d: L(
-          `افتح سندات الصرف وعدّل حسابها من ${from} إلى ${to}: ${numbers.join('، ')}`,
-          `Open the payments and change their account from ${from} to ${to}: ${numbers.join(', ')}`,
-        ),
+        d: isFromBank
+          ? L(
+              `ألغِ سندات الصرف ${numbers.join('، ')}، ثم رحّل حركاتها من جديد في شاشة البنك على الحساب ${to} بدل ${from}`,
+              `Cancel the payments ${numbers.join(', ')}, then post their lines again on the bank page, to ${to} in place of ${from}`,
+            )
+          : L(
+              `افتح سندات الصرف وعدّل حسابها من ${from} إلى ${to}: ${numbers.join('، ')}`,
+              `Open the payments and change their account from ${from} to ${to}: ${numbers.join(', ')}`,
+            ),
         go: 'payments',
       },
     ];
