@@ -2,11 +2,11 @@ import { html } from '../../kernel/html.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { sourceOf } from '../../ledger/posting/collections.ts';
-import { cancelDate, deleteDraft, openDate, reverseEntry } from '../../ledger/posting/posting.ts';
+import { cancelDate, deleteDraft, normLines, openDate, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { askWith } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
-import { finish } from '../../shell/guard.ts';
+import { finish, succeeded } from '../../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { againHint } from '../cancel-date.ts';
 import { SRC } from '../entry-source.ts';
@@ -58,7 +58,7 @@ export function install(): void {
     jesave: saveEdited,
     jepost(element) {
       const draft = entry(idOf(element));
-      if (draft?.opening) postEntryDraft(draft);
+      if (draft?.opening) succeeded(() => normLines(draft.lines)) && postEntryDraft(draft);
       else if (draft && !asksAboutEntry(draft, element)) finish(() => postEntryDraft(draft), L('تم الترحيل', 'Posted'));
     },
     jeedit(element) {
