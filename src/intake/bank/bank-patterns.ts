@@ -113,14 +113,14 @@ const listed = (words: string): Set<string> => new Set(words.split(' ').map(bNor
 const SERVICES = listed(
   'transfer trf tfr remittance swift tt eft rtgs ach sarie ipp cliq instapay account acct card cheque cheques chq check sms atm ' +
     'pos mada knet terminal merchant interchange overlimit bank banking wps payroll salary credit guarantee lc lg loan overdraft statement balance withdrawal ' +
-    'cash deposit transaction purchase conversion exchange token sadad ' +
+    'cash deposit transaction purchase conversion exchange token sadad txn trx mdr ledger telex bal ' +
     'حوالة حوالات تحويل تحويلات سويفت حساب بطاقة صراف شيك شيكات رسائل نقاط جهاز اجهزة تاجر مدى اعتماد ضمان بنك بنكية مصرفية رواتب حماية رصيد سحب ايداع قرض',
 );
 /** Words that don't tell what a fee is for. */
 const EMPTY = listed(
   'a c for of on and the monthly annual yearly admin maintenance processing service payment alert return returned late book issuance amendment ' +
-    'outward outgoing inward local international vat ' +
-    'من عن على مع شامل خدمة عملية عمليات سداد خصم ملف دفتر كشف خطاب اصدار تجديد ادارة ادارية صيانة شهرية سنوية صادرة واردة ضريبة قيمة مضافة',
+    'outward outgoing inward local international vat services file message direct debit instant discount replacement closing low below min minimum ' +
+    'من عن على مع شامل خدمة عملية عمليات سداد خصم ملف دفتر كشف خطاب اصدار تجديد ادارة ادارية صيانة شهرية سنوية صادرة واردة ضريبة قيمة مضافة خدمات استلام دولية حد ادنى انخفاض',
 );
 
 /** Whether a fee is one of the bank: "school fees", «رسوم مدرسه» are not. In Arabic, what it is for comes after it. */

@@ -338,6 +338,7 @@ describe('suggestions', () => {
     [-400, 'TRF SCHOOL FEES', 'bank_fee', 0.7],
     [-400, 'تحويل رسوم مدرسة', 'bank_fee', 0.7],
     [-21, 'OUTWARD REMITTANCE CHARGES GULF TRADING', 'bank_fee', 0.88],
+    [-30, 'رسوم الخدمات المصرفية', 'bank_fee', 0.88],
   ])('the narrative: %d, "%s" is %s', (amount, narrative, kind, confidence) => {
     const found = suggested(amount, narrative);
     expect([found?.kind, found?.conf]).toEqual([kind, confidence]);
