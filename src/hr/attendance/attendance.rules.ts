@@ -121,7 +121,7 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
     const [came, left] = presence(day, date, start, end);
     const isNightShift = (start ?? 0) >= NIGHT;
     // A night ends in the morning, also for somebody who came after midnight.
-    const isNight = left !== undefined && came !== undefined && left < (isNightShift ? NOON : came);
+    const isNight = left !== undefined && came !== undefined && left < Math.max(came, isNightShift ? NOON : 0);
     // Who comes at the end of a day shift works at night, as guards do who relieve each other.
     const relieved = (end ?? Number.POSITIVE_INFINITY) - (isNight && !isNightShift ? RELIEF : 0);
     const isDay = came !== undefined && came < relieved;

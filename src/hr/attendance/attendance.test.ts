@@ -306,8 +306,8 @@ describe('nights are found by the start of the shift', () => {
     [
       'the end beside the beginning, and a forgotten clock-in',
       '19:00',
-      [DAYS, '01,18:55,07:02', '02,,07:01'],
-      ['02 –07:01', '01 18:55–07:02'],
+      [DAYS, '01,18:55,10:30', '02,,07:01'],
+      ['01 18:55–10:30', '02 –07:01'],
     ],
     ['a file for one day', '19:00', [PUNCHES, '01,07:00', '01,18:55'], ['30 –07:00', '01 18:55–']],
     ['the button pressed again', '19:00', [PUNCHES, '01,18:50', '01,19:30', '02,07:00'], ['01 18:50–07:00']],

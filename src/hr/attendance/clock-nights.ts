@@ -70,17 +70,18 @@ export const timesOfNight = ({ date, in: came, out }: ClockDay): Punch[] =>
  */
 export function nightRows(d: CompanyData, rows: readonly ClockDay[]): Set<ClockDay> {
   const nights = new Set<ClockDay>();
-  // A device that writes when a night ended beside its beginning does so when somebody forgot to clock in, too.
+  // A device that writes the end of a night beside its beginning has whole days of work in each row.
   const hasWholeNights = rows.some(({ in: came, out }) => !!out && out < came);
   const fromMidnight: ClockDay[] = [];
   for (const row of rows) {
     const { emp, date, in: came, out } = row;
+    const start = nightOn(d, emp, date);
+    const isFromMidnight = start === 0 || nightOn(d, emp, addDays(date, 1)) === 0;
+    if (hasWholeNights && !(isFromMidnight && came)) continue;
     const begins = (): boolean => withShift(d, emp, timesOfNight(row)).some(({ night }) => night === 'begins');
-    if (!came && hasWholeNights) continue;
     // Without the start of a night, two times of the same day are a long day.
     if (came && out > came && !begins()) continue;
-    const start = nightOn(d, emp, date);
-    if (start === 0 || nightOn(d, emp, addDays(date, 1)) === 0) fromMidnight.push(row);
+    if (isFromMidnight) fromMidnight.push(row);
     else if (start) nights.add(row);
   }
   const isNamed = namesShiftDay(d, fromMidnight);
