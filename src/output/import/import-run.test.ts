@@ -4,6 +4,7 @@ import { seeded, setRandom } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { nm } from '../../kernel/texts.ts';
+import { addAsset } from '../../ledger/assets/assets.ts';
 import { bal, contactBal } from '../../ledger/balances/balances.ts';
 import { voidBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
@@ -291,6 +292,19 @@ test.each<[name: string, owed: number, goods: number, cash: number, steps: reado
   expect([bal('1103'), bal('1108'), bal('1101')]).toEqual([owed, goods, cash]);
   expect(contactBal('cust')).toBe(300);
   expect(checkBooks(S)).toEqual([]);
+});
+
+test('fixed assets that are registered first may be typed one account at a time', () => {
+  S.approvalRules = [];
+  for (const category of S.assetCats) category.perAsset = false;
+  for (const [cat, cost] of [
+    ['EQP', 200],
+    ['VEH', 120],
+  ] as const)
+    addAsset({ ar: cat, en: cat, cat, date: '2025-01-01', cost, life: 48, funding: 'opening' });
+  typeBalances({ 1201: 200 });
+  typeBalances({ 1101: 50, 1202: 120 });
+  expect(['1201', '1202', '1101', role('opening')].map((code) => bal(code))).toEqual([200, 120, 50, 370]);
 });
 
 test('typed opening balances are a draft with all their lines again when their request is withdrawn or rejected', () => {

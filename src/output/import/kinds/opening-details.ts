@@ -179,8 +179,21 @@ export function cameBeforeTyped(balances: readonly Balance[], day: string): Map<
   const isAdded = ({ code, file = 0, came }: Brought): boolean =>
     trials.some(({ lines }) => lines.some(({ acc }) => acc === code)) ||
     (trials.length > 0 && 2 * Math.abs(file) < Math.abs(came));
-  const details = [...broughtFor(balances, day, S.entries.filter(isDetail))];
-  return new Map(details.filter(([, brought]) => brought.file !== undefined && !isAdded(brought)));
+  const details = S.entries.filter(isDetail);
+  // Fixed assets of other accounts may be typed later, on their own account.
+  const typed = new Set(balances.map(({ acc }) => acc));
+  const isTyped = ({ acc: code }: JournalLine): boolean =>
+    code === role('opening') || lineage(acc(code)).some((above) => typed.has(above.code));
+  const ownLines = details.map((posted) => ({ ...posted, lines: posted.lines.filter(isTyped) }));
+  const own = broughtFor(balances, day, ownLines);
+  return new Map(
+    [...broughtFor(balances, day, details)].flatMap(([code, all]): [string, Brought][] => {
+      const alone = own.get(code);
+      const isNearer = Math.abs(all.difference) <= Math.abs(alone?.difference ?? all.file ?? 0);
+      const found = isNearer ? all : alone;
+      return found?.file !== undefined && !isAdded(found) ? [[code, found]] : [];
+    }),
+  );
 }
 
 /** What a request posts, as far as it tells whether and how it brings balances. */
