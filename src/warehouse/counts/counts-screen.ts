@@ -3,7 +3,7 @@ import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { CURU, S, UI } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { localTime, NO_END, todayISO } from '../../ledger/dates.ts';
-import { item as itemById, itemCat, stockDoc, wh } from '../../ledger/lookups.ts';
+import { item as itemById, itemCat, sale, stockDoc, wh } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum } from '../../ledger/money.ts';
 import { cur, M, ownOrder, Q } from '../../shell/cells.ts';
 import { confirmed } from '../../shell/dialog.ts';
@@ -42,13 +42,15 @@ const num = (text: Piece): Html => html`<span class="num">${text}</span>`;
 const seesBook = (count: Count): boolean => !hidesBook(count) && (!count.blind || count.status !== 'open' || !!UI.cntBook);
 
 /** Whether goods moved in the warehouse while it was being counted. */
+/** What the till has sold meanwhile is taken into account. Other documents may have been entered late. */
 const hasMoved = (count: Count): boolean =>
   S.stockDocs.some(
     (document) =>
       document.status === 'posted' &&
       document.kind !== 'adj' &&
       (document.wh === count.wh || document.wh2 === count.wh) &&
-      document.created > count.at,
+      document.created > count.at &&
+      !sale(document.invoiced ?? document.credited)?.pos,
   );
 
 const head = (count: Count): Html => html`
