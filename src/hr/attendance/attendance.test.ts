@@ -309,6 +309,12 @@ describe('nights are found by the start of the shift', () => {
       [DAYS, '01,18:55,10:30', '02,,07:01'],
       ['01 18:55–10:30', '02 –07:01'],
     ],
+    [
+      'a pair of times with the end of a night, and one with the start of the next',
+      '19:00',
+      ['Employee,Date,In 1,Out 1,In 2,Out 2', '01,18:55,,,', '02,,07:02,18:50,', '03,,07:01,,'],
+      ['01 18:55–07:02', '02 18:50–07:01'],
+    ],
     ['a file for one day', '19:00', [PUNCHES, '01,07:00', '01,18:55'], ['30 –07:00', '01 18:55–']],
     ['the button pressed again', '19:00', [PUNCHES, '01,18:50', '01,19:30', '02,07:00'], ['01 18:50–07:00']],
     ['a long evening', '19:00', [PUNCHES, '01,12:30', '01,23:30'], ['01 12:30–23:30']],

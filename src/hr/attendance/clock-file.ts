@@ -331,7 +331,14 @@ function readRow(row: FileRow, map: ColumnMap, emp: string | undefined, found: F
   // Who forgot to clock in or out in one part of the day was there all the same.
   const [first = '', last = ''] = [worked[0]?.[0], worked.at(-1)?.[1]];
   if (isSingle) addPunches(found, emp, [{ date, time: first, way: wayOf(row.cells[map['way'] ?? -1] ?? '') }]);
-  else found.rows.push({ emp, date, in: first, out: last });
+  else if (first || last) found.rows.push({ emp, date, in: first, out: last });
+  // At night, the first pair has the end of a shift, and the last one the start of the next.
+  else
+    addPunches(
+      found,
+      emp,
+      worked.flat().flatMap((time) => (time ? { date, time } : [])),
+    );
   return true;
 }
 
