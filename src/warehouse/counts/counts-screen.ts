@@ -41,8 +41,7 @@ const num = (text: Piece): Html => html`<span class="num">${text}</span>`;
 /** Who may see the book quantities of a blind count asks for them while it is open. */
 const seesBook = (count: Count): boolean => !hidesBook(count) && (!count.blind || count.status !== 'open' || !!UI.cntBook);
 
-/** Whether goods moved in the warehouse while it was being counted. */
-/** What the till has sold meanwhile is taken into account. Other documents may have been entered late. */
+/** Whether goods moved in the warehouse while it was being counted, apart from sales of the till: those are taken into account. */
 const hasMoved = (count: Count): boolean =>
   S.stockDocs.some(
     (document) =>
