@@ -332,26 +332,31 @@ const PART = /\bsub ?total|\b(?:order|items?|products?|goods|price|principal)\b|
 const SENT = /\b(?:debited|withdrawn|sent|recipient|beneficiary)\b|مخصوم|مسحوب|مرسل|مستفيد/;
 
 /** Titles of what was paid with its fee. */
-const TOTAL = /^(?:total|اجمالي|مجموع)(?: (?:amount|مبلغ))?$/;
+const TOTAL = /^(?:total|اجمالي|مجموع)(?: (?:amount|paid|مبلغ|مدفوع))?$/;
 
 const isFee = ({ title: { text } }: Column): boolean => FEE.test(text) && !LEFT.test(text);
 
 /** A column with its amounts, their total, and that without signs. */
 type Amounts = Column & { cells: readonly number[]; total: number; size: number };
 
-/** Whether a line has what is left of an amount after charges, or nothing yet. A refund may have its sign only there. */
+/**
+ * Whether a line has what is left of an amount after charges, or nothing yet. Charges that take all of it are no fees but money that went
+ * out. A refund may have its sign only there.
+ */
 function isLeft(line: number, gross: Amounts, charges: readonly Amounts[], net: Amounts): boolean {
   const [whole = 0, left = 0, ...parts] = [gross, net, ...charges].map(({ cells }) => cells[line] ?? 0);
   const taken = [whole - left, ...(left < 0 ? [whole + left] : [])].map(Math.abs);
   const totals = [sum(parts, Math.abs), Math.abs(sum(parts))];
-  return !left || taken.some((one) => totals.some((total) => Math.abs(one - total) < 0.015));
+  const areTaken = taken.some((one) => totals.some((total) => Math.abs(one - total) < 0.015));
+  return left ? areTaken : !whole || !areTaken;
 }
 
 /**
  * The columns with sales and with what has arrived of them after fees, in every line that has arrived. The charges are a fee, a fee and
- * another column such as its VAT, or all that stand between the two. Where several columns fit, the one with least has arrived.
+ * another column such as its VAT, or all that stand between the two. Where several columns fit, the one with least has arrived. In
+ * payments to others (`isSent`), a total has the fee as well.
  */
-function netAmong(figures: readonly Column[], lines: Rows): { gross: number; net: number } | undefined {
+function netAmong(figures: readonly Column[], lines: Rows, isSent: boolean): { gross: number; net: number } | undefined {
   const money = figures.filter(({ filled, is }) => filled.length && is !== 'balance');
   if (!money.some(isFee)) return undefined;
 
@@ -367,8 +372,10 @@ function netAmong(figures: readonly Column[], lines: Rows): { gross: number; net
     .sort((a, b) => a.total - b.total);
   for (const net of nets)
     for (const gross of sales) {
+      // The title "Deposited" is enough where no other one is known.
+      if (gross.total <= net.total || (net.is === 'credit' && !gross.is)) continue;
       // "Paid out" may be what a payment service has paid, or a payment of the company beside its total.
-      if (gross.total <= net.total || (net.is === 'debit' && isCalled(gross.title, TOTAL))) continue;
+      if ((isSent || net.is === 'debit') && isCalled(gross.title, TOTAL)) continue;
       const others = columns.filter((column) => column !== gross && column !== net && column.size < net.size);
       const between = others.filter(({ at }) => at > gross.at !== at > net.at);
       const ways = [...fees.flatMap((fee) => others.map((other) => [...new Set([fee, other])])), between];
@@ -386,7 +393,8 @@ function withTitlesBeside(columns: readonly Column[], lines: Rows): Column[] {
   const isOfCard =
     !isNamed('credit') && [PURCHASES, PAYMENTS].every((name) => figures.some(({ title }) => isCalled(title, name)));
   const foreign = figures.filter(({ is, title }) => is === 'amount' && !isBilled(title));
-  const { gross, net } = netAmong(figures, lines) ?? {};
+  const isSent = columns.some(({ title }) => SENT.test(title.text));
+  const { gross, net } = netAmong(figures, lines, isSent) ?? {};
   const meaningOf = (column: Column): string | undefined => {
     const { at, title, is } = column;
     // Unless the balance changes by the whole amount, since fees are taken once a month.

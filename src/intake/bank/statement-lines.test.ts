@@ -303,10 +303,21 @@ test.each<[string, table: string, amounts: number[]]>([
     [110, 80],
   ],
   ['unless it was sent', 'Date,Beneficiary,Total debited,Fee,Amount sent\n{1},A,102,2,100\n{2},B,71,1,70', []],
+  ['unless others got it', 'Date,Beneficiary,Transfer amount,Fee,Total paid\n{1},A,100,2,102\n{2},B,70,1,71', []],
+  [
+    'unless the other column has what went out',
+    'التاريخ,البيان,المبلغ,خصم,إضافة\n{1},أ,100,0,100\n{2},ب,70,70,0\n{3},ج,50,0,50',
+    [100, -70, 50],
+  ],
+  [
+    'without a question where its title is known',
+    'Date,Type,Total,Service fee,Deposited\n{1},Payment,100,2,98\n{2},Payment,70,1,69',
+    [98, 69],
+  ],
   ['unless it was paid', 'Date,Beneficiary,Debit,Fee,Total\n{1},A,100,2,102\n{2},B,70,1,71', [-100, -70]],
 ])('the account got what is left of an amount after its fee: %s', (_, table, amounts) => {
-  const { lines } = readTable(rowsOf([{ name: '', rows: bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')) }]));
-  expect(lines.map(({ amt }) => amt)).toEqual(amounts);
+  const { lines, unclear } = readTable(rowsOf([{ name: '', rows: bCSV(table.replace(/{(\d)}/g, '2026-03-0$1')) }]));
+  expect({ amounts: lines.map(({ amt }) => amt), words: unclear.words }).toEqual({ amounts });
 });
 
 test('the fee of a sale is known with its VAT, and sales that have yet to arrive are counted', () => {
