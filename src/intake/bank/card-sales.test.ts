@@ -55,6 +55,8 @@ test.each<[text: string, isPaid: boolean]>([
   ['KNET SETTLEMENT', true],
   ['تسوية نقاط البيع', true],
   ['مدفوعات الشبكة', true],
+  ['إيداع شبكة', true],
+  ['TERMINAL 4411 SETTLEMENT', true],
   ['POSTAL ORDER', false],
   ['POS REFUND', false],
   ['استرداد مشتريات نقاط البيع', false],

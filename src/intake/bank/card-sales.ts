@@ -15,8 +15,8 @@ const words = (...patterns: string[]): RegExp => new RegExp(`(?<!\\p{L})(?:${pat
 
 /** Letters and digits as `bNorm` gives them. */
 const CARDS = words(
-  'pos|point of sales?|mada|k[- ]?net|benefit ?(?:pay)?|naps|oman ?net|merchant|visa|master ?card|amex|cards?',
-  '(?:ال)?مدي|كي[- ]?نت|بنفت|نقاط (?:ال)?بيع|نقطه (?:ال)?بيع|(?:ال)?بطاقات|(?:مبيعات|عمليات|مدفوعات) (?:ال)?شبكه',
+  'e?pos|point of sales?|terminal \\d+|mada|k[- ]?net|benefit ?(?:pay)?|naps|oman ?net|merchant|visa|master ?card|amex|cards?',
+  '(?:ال)?مدي|(?:ال)?كي[- ]?نت|بنفت|فيزا|نقاط (?:ال)?بيع|نقطه (?:ال)?بيع|(?:ال)?بطاقات|(?:مبيعات|عمليات|مدفوعات|ايداع|تسويه) (?:ال)?شبكه',
 );
 /** Refunds, and cash that was paid in. */
 const NO_SALES = words(
