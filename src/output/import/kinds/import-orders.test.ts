@@ -339,6 +339,7 @@ test.each([
   ['رقم الفاتورة,التاريخ,الإجمالي', 0],
   ['Invoice No,Order Ref,Date,Total', undefined],
   ['Invoice No,Platform Invoice No,Date,Total', undefined],
+  ['Invoice No,Booking Code,Date,Total', undefined],
   ['Invoice No,Order No,Date,Total', 1],
 ])('the numbers of invoices are those of the orders unless others may be: %s', (titles, at) => {
   const row = (n: number): string => [n, `W-${n}`, '2026-06-01', 115].filter((_, i) => titles.split(',')[3] || i !== 1).join(',');

@@ -67,7 +67,7 @@ export const isPriceCalledRate = (title: string | undefined, { cur }: ColumnMap)
 const BILL_NUMBER = /^(?:tax )?(?:invoice|bill|booking) (?:no|number|id)$|^رقم (?:فاتوره|حجز)$/;
 const BILL = /^(?:invoice|bill|booking|فاتوره|حجز)$/;
 const OTHER_NUMBER =
-  /\b(?:order|po|document|transaction|confirmation|reservation|voucher|ref|reference)(?: (?:no|number|id|code|ref|reference))?$|\S (?:invoice|bill|booking) (?:no|number|id)$|(?:رقم|كود|معرف) (?:طلب|مستند|عمليه)|مرجع/;
+  /\b(?:order|so|po|document|transaction|confirmation|reservation|voucher|ref|reference)(?: (?:no|number|id|code|ref|reference))?$|\bbooking code$|\S (?:invoice|bill|booking) (?:no|number|id)$|(?:رقم|كود|معرف) (?:طلب|مستند|عمليه|حجز)|مرجع/;
 
 /** The numbers of invoices or bookings are those of the orders, if no other column may have them. */
 export function withBillNumbers(map: ColumnMap, contents: readonly Content[], titles: readonly string[]): ColumnMap {
