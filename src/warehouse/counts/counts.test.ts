@@ -338,13 +338,18 @@ test('the result is posted on the day of the count', () => {
   expect(S.stockDocs.at(-1)).toMatchObject({ kind: 'adj', date: '2025-12-31' });
 });
 
-test('a first count finds goods that were there when the books began', () => {
+test.each([
+  ['finds goods that were there when the books began', 7, 'opening'],
+  ['misses goods that were sold or lost since', 2, undefined],
+] as const)('a first count %s', (_, found, account) => {
   cancelStockDoc(S.stockDocs[0]?.id ?? '');
+  const lines = [{ item: 'BOLT', qty: 5, cost: 10, bin: 'A-1' }];
+  postStockDoc({ kind: 'adj', date: TODAY, wh: 'WH-01', adjAcc: role('opening'), opening: true, lines });
   const count = start();
-  addScan(count.id, { item: 'BOLT', qty: 7 });
+  addScan(count.id, { item: 'BOLT', qty: found });
   finishCount(count.id);
   postCount(count.id);
-  expect(S.stockDocs.at(-1)).toMatchObject({ adjAcc: role('opening'), lines: [{ qty: 7 }] });
+  expect(S.stockDocs.at(-1)).toMatchObject({ adjAcc: account && role(account), lines: [{ qty: found - 5 }] });
 });
 
 test('one open count a warehouse, though a reopened one may stand beside it', () => {

@@ -7,6 +7,7 @@ import { audit } from '../../ledger/audit.ts';
 import { joined } from '../../ledger/books.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { wh } from '../../ledger/lookups.ts';
+import { sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import type { StockDocLine } from '../../ledger/records.ts';
 import { countedAgainst, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
@@ -114,7 +115,8 @@ const adjustmentOf = (count: Readonly<StockCount>, date: string, lines: StockDoc
   wh: count.wh,
   memo: L('تسوية جرد ', 'Stock count adjustment ') + count.no,
   countId: count.id,
-  adjAcc: countedAgainst(),
+  // What is missing was sold or lost since the books began.
+  adjAcc: sum(lines, ({ qty, cost = 0 }) => qty * cost) < 0 ? undefined : countedAgainst(),
   lines,
 });
 
