@@ -4,6 +4,7 @@ import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { cancelVoucher } from '../../ledger/documents/vouchers.ts';
 import { role } from '../../ledger/lookups.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
@@ -123,4 +124,14 @@ test('a bank that pays any day in full charges its commission apart', () => {
   matchAgain();
   completed(approveConfident(BANK));
   expect([bal(role('card_clear')), bal(role('bank_chg'))]).toEqual([2, 0]);
+});
+
+test('the bank takes what a customer got back off its next payment', () => {
+  separateCards(BANK);
+  sell(1, 300, 100);
+  sell(2, 200);
+  cancelVoucher(S.vouchers[1]?.id ?? '');
+  receive([2, 'MADA POS', 396], [3, 'MADA POS', 99]);
+  completed(approveConfident(BANK));
+  expect([bal(role('card_clear')), bal(role('bank_chg'))]).toEqual([0, 5]);
 });

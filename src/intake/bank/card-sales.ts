@@ -7,7 +7,7 @@ import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine, type BankSuggestion, entryOf } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import { cardReceipts, movedCards } from './moved-cards.ts';
+import { cardReceipts, enteredCards, movedCards } from './moved-cards.ts';
 
 /** What the bank pays for card sales of the till: some days of them in one amount, often less its commission. */
 
@@ -62,7 +62,14 @@ function salesByDay(lines: readonly Readonly<BankLine>[]): Map<string, number> {
   const payments = new Set(lines);
   const alone = new Set(S.bankLines.flatMap((line) => (payments.has(line) ? [] : [line.sug?.je, entryOf(line)])));
   const days = new Map<string, number>();
-  for (const { je, date, amount } of cardReceipts()) if (!alone.has(je)) days.set(date, r2((days.get(date) ?? 0) + amount));
+  const add = (date: string, amount: number): unknown => days.set(date, r2((days.get(date) ?? 0) + amount));
+  for (const { je, date, amount } of enteredCards()) {
+    if (alone.has(je)) continue;
+    add(date, amount);
+    // The bank takes what customers got back off the payment of that day.
+    const back = entry(entry(je)?.reversedBy);
+    if (back) add(back.date, -amount);
+  }
   return days;
 }
 

@@ -7,9 +7,11 @@ import { movedBy } from './card-sales.rules.ts';
 
 const byMethod = groupedBy(({ pos, method }: Readonly<Voucher>) => (pos === 'card' ? [method, ''] : []));
 
-/** What the till has entered as paid by card on an account, or on all of them. */
-export const cardReceipts = (account = ''): readonly Readonly<Voucher>[] =>
-  byMethod(S.vouchers, account).filter(({ status }) => status === 'posted');
+/** What the till has entered as paid by card on an account, or on all of them, with what was cancelled later. */
+export const enteredCards = (account = ''): readonly Readonly<Voucher>[] => byMethod(S.vouchers, account);
+
+export const cardReceipts = (account?: string): readonly Readonly<Voucher>[] =>
+  enteredCards(account).filter(({ status }) => status === 'posted');
 
 /** Card sales that have left their bank account, and the entries that moved them, by `amountKey`: the bank has no line for them. */
 export function* movedCards(): Generator<string> {
