@@ -298,10 +298,10 @@ describe('nights are found by the start of the shift', () => {
   // 1 July is a Wednesday.
   test.each<[string, start: string, rows: string[], days: string[]]>([
     [
-      'the first and last time of each day',
+      'the first and last time of each day, and one corrected by hand',
       '19:00',
-      [DAYS, '01,07:00,18:55', '02,07:02,19:40', '03,07:01,'],
-      ['30 –07:00', '01 18:55–07:02', '02 19:40–07:01'],
+      [DAYS, '01,07:00,18:55', '02,07:02,19:40', '03,07:01,', '05,18:50,07:03'],
+      ['30 –07:00', '01 18:55–07:02', '02 19:40–07:01', '05 18:50–07:03'],
     ],
     [
       'the end beside the beginning, and a forgotten clock-in',

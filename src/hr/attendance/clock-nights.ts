@@ -70,8 +70,11 @@ export const timesOfNight = ({ date, in: came, out }: ClockDay): Punch[] =>
  */
 export function nightRows(d: CompanyData, rows: readonly ClockDay[]): Set<ClockDay> {
   const nights = new Set<ClockDay>();
-  // A device that writes the end of a night beside its beginning has whole days of work in each row.
-  const hasWholeNights = rows.some(({ in: came, out }) => !!out && out < came);
+  // Some devices write the end of a night beside its beginning, others the ends of two nights. Single rows may be corrected by hand.
+  const isWhole = ({ in: came, out }: ClockDay): boolean => !!out && out < came;
+  const isOfTwo = ({ emp, date, in: came, out }: ClockDay): boolean =>
+    !!came && came < out && came < '12:00' && !!nightOn(d, emp, date);
+  const hasWholeNights = rows.filter(isWhole).length > rows.filter(isOfTwo).length;
   const fromMidnight: ClockDay[] = [];
   for (const row of rows) {
     const { emp, date, in: came, out } = row;
