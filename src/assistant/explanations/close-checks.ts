@@ -625,6 +625,8 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   vatNumbers,
   drafts,
   bankLines,
+  // Assets that aren't registered yet come before the depreciation of the month.
+  takeover,
   depreciation,
   dueEntries,
   unissued,
@@ -638,7 +640,6 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   pricedDifferently,
   stockDifference,
   storeOrders,
-  takeover,
   negativeStock,
   unapplied,
   vatSettlement,
