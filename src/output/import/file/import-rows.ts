@@ -61,7 +61,11 @@ export class FileRow {
     return text;
   }
   #figure(key: string): number | null {
-    return writtenAmount(this.#cell(key), this.#style.decimalCommas);
+    return this.figureAt(this.#map[key] ?? -1);
+  }
+  /** The figure in a column of the file that the import doesn't know. */
+  figureAt(at: number): number | null {
+    return writtenAmount(this.cells[at] ?? '', this.#style.decimalCommas);
   }
   /** The figure in a cell; none for a code in its place. */
   amount(key: string): number | null {

@@ -77,6 +77,11 @@ test.each([
     ['1 115 15 S', '2 230 30 S', '3 57.5 7.5 S'],
   ],
   [
+    'the amounts of rows that are mostly equal, as for an adult and two children',
+    'Order,Date,Qty,Price,Total\n1,2026-06-01,1,115,115\n1,2026-06-01,2,57.5,115\n2,2026-06-01,2,115,230\n2,2026-06-01,4,57.5,230\n3,2026-06-01,1,115,115\n3,2026-06-01,1,57.5,57.5',
+    ['1 230 30 S', '2 460 60 S', '3 172.5 22.5 S'],
+  ],
+  [
     'the articles that weren’t cancelled or returned, but refunds with a minus',
     'Order,Date,Product,Total,Status\n1,2026-06-01,Shirt,230,Cancelled\n1,2026-06-01,Bag,115,Delivered\n2,2026-06-01,Bag,115,Delivered\n2,2026-06-01,Cap,57.5,Returned\n3,2026-06-01,Shirt,230,Delivered\n3,2026-06-01,Shirt,-115,Returned\n4,2026-06-01,Cap,57.5,Returned\n4,2026-06-01,Cap,57.5,Delivered',
     ['1 115 15 S', '2 115 15 S', '3 115 15 S', '4 57.5 7.5 S'],

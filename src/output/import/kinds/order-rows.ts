@@ -64,6 +64,8 @@ const WHOLE =
   /^(?!.*(?:\b(?:items?|lines?|products?)\b|بند|صنف|منتج))(?=.*(?:\btotal\b|اجمالي)).*(?:\b(?:order|booking)\b|طلب|حجز|فاتوره)/;
 /** What differs between the articles of an order. */
 const OF_ARTICLES = /^(?!.*(?:disc|خصم)).*(?:\b(?:price|rate|qty|quantity|nights|total|amount)\b|سعر|كميه|عدد|اجمالي|مبلغ)/;
+const PRICE = /^(?!.*(?:total|(?:tax|vat|exchange|commission) rate|اجمالي|صرف)).*(?:\b(?:price|rate)\b|سعر)/;
+const QUANTITY = /\b(?:qty|quantity|nights)\b|كميه|عدد/;
 
 const areDifferent = (texts: readonly string[]): boolean => new Set(texts.filter(Boolean)).size > 1;
 
@@ -86,10 +88,17 @@ export function columnsOfRows(
   { titles, map, isOfRows }: { titles: readonly string[]; map: ColumnMap; isOfRows?: boolean | undefined },
   keys = AMOUNTS,
 ): { ofRows: readonly string[]; unclear: readonly string[] } {
-  const articles = titles.flatMap((title, at) => (OF_ARTICLES.test(wordsOf(title)) ? at : []));
+  const named = (words: RegExp): number[] => titles.flatMap((title, at) => (words.test(wordsOf(title)) ? at : []));
+  const [quantity = -1] = named(QUANTITY);
+  const prices = named(PRICE);
+  const articles = named(OF_ARTICLES).filter((at) => at !== quantity || !prices.length);
+  // Two children at 50 cost as much as an adult at 100. Where prices are missing, quantities that differ say less.
+  const weight = prices.length ? 1 : 3;
+  const textIn = (row: FileRow, at: number): string =>
+    prices.includes(at) ? ((row.figureAt(at) ?? 0) * (row.figureAt(quantity) ?? 1)).toPrecision(3) : String(row.cells[at] ?? '');
   const several = orders
     .filter((rows) => rows.length > 1)
-    .map((rows) => ({ rows, isMixed: articles.some((at) => areDifferent(rows.map(({ cells }) => String(cells[at] ?? '')))) }));
+    .map((rows) => ({ rows, isMixed: articles.some((at) => areDifferent(rows.map((row) => textIn(row, at)))) }));
   const asked = map['total'] === undefined ? 'net' : 'total';
   const unclear: string[] = [];
   const ofRows = keys.filter((key) => {
@@ -102,7 +111,7 @@ export function columnsOfRows(
       else if (first.amount(key)) alike++;
     }
     const isCalledWhole = WHOLE.test(wordsOf(titles[map[key] ?? -1]));
-    if (repeated > added || (isCalledWhole && repeated + alike >= added)) return false;
+    if (repeated > weight * added || (isCalledWhole && repeated + alike >= added)) return false;
     // A few orders may have been edited since.
     const isClear = added > repeated && !isCalledWhole && 9 * added > repeated + alike;
     if (added + repeated + alike && (!isClear || isOfRows === false)) unclear.push(key);
