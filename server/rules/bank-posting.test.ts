@@ -9,6 +9,7 @@ import { S, type User } from '../../src/kernel/state.ts';
 import { completed } from '../../src/kernel/steps.ts';
 import { bal } from '../../src/ledger/balances/balances.ts';
 import { addDays, todayISO } from '../../src/ledger/dates.ts';
+import { cancelVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { acc, role } from '../../src/ledger/lookups.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { newUser } from '../../src/ledger/testing/testing.ts';
@@ -67,6 +68,11 @@ test('card sales of one day are moved once, and their payments need no approval'
     [],
     [0, 19_800, 200],
   ]);
+
+  // What a customer gets back is taken off a later payment.
+  on(first, () => cancelVoucher(S.vouchers.findLast(({ pos }) => pos === 'card')?.id ?? ''));
+  await first.exchange();
+  expect([first.lost, on(first, () => [bal('1121'), bal(BANK) - before])]).toEqual([[], [-20_000, 19_800]]);
   expect(checkBooks(first.books)).toEqual([]);
 });
 

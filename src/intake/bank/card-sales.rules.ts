@@ -1,6 +1,7 @@
 import { addSum, joined } from '../../ledger/books.ts';
 import { halfUnit } from '../../ledger/money.ts';
 import { EXEMPT } from '../../ledger/posting/collections.ts';
+import { MOVED } from '../../ledger/posting/document-entries.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
@@ -53,6 +54,16 @@ addBookRule('moved cards', {
     if (by <= halfUnit()) return undefined;
     return { ar: 'نُقلت مبيعات البطاقات هذه من قبل', en: 'These card sales have already been moved', by };
   },
+});
+
+// A sale that is cancelled after its move leaves the account of the card sales.
+MOVED.push((entry, books) => {
+  const { pos, status, date = '', method = '', amount = 0 } = books.find('vouchers', entry.src?.id ?? '') ?? {};
+  const account = books.role(CARD_ROLE);
+  if (pos !== 'card' || !account) return undefined;
+  const others = books.sum('card sales', joined(date, method)) - (status === 'posted' ? amount : 0);
+  const from = entry.lines.filter(({ acc }) => acc === method);
+  return others < -halfUnit() ? { from, to: from.map((line) => ({ ...line, acc: account })) } : undefined;
 });
 
 // No money leaves the company.

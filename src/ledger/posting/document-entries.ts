@@ -25,9 +25,9 @@ const mirrored = ({ dr = 0, cr = 0 }: LineInput): { dr: number; cr: number } => 
 const reversed = (lines: readonly LineInput[]): JournalLine[] =>
   lines.map(({ proj = '', cc = '', ct = '', note = '', ...line }) => ({ proj, cc, ct, note, ...line, ...mirrored(line) }));
 
-/** The lines of a reversal: the entry with debits and credits swapped, on the accounts to which its assets or goods have moved. */
+/** The lines of a reversal: the entry with debits and credits swapped, on the accounts to which its amounts have moved. */
 export function reversalLines(entry: Readonly<JournalEntry>, books: Books): JournalLine[] {
-  const { from, to } = movedAssets(entry, books) ?? movedGoods(entry, books) ?? { from: [], to: [] };
+  const { from, to } = MOVED.map((find) => find(entry, books)).find((moved) => moved) ?? { from: [], to: [] };
   return [...reversed(entry.lines.filter((line) => !from.includes(line))), ...reversed(to)];
 }
 
@@ -36,6 +36,9 @@ interface Moved {
   from: readonly LineInput[];
   to: readonly LineInput[];
 }
+
+/** What finds them. Modules add their own. */
+export const MOVED: ((entry: Readonly<JournalEntry>, books: Books) => Moved | undefined)[] = [movedAssets, movedGoods];
 
 /** Assets that have moved from the shared accounts of their category to their own. */
 function movedAssets(entry: Readonly<JournalEntry>, books: Books): Moved | undefined {
