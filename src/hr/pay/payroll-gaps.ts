@@ -89,8 +89,8 @@ function unpaidText({ overtime, stayed, unrecorded, leavers, starters }: UnpaidW
         `Overtime on a holiday, on a rest day or without clock times isn't paid: ${days}.`,
       ) +
         advice(
-          'لدفعه اجعل حالة هذه الأيام في كشف الحضور «حاضر»، والحضور بداية الدوام، واترك الانصراف فارغاً.',
-          'To pay it, set these days in the attendance sheet to "Present", with the start of the shift as clock-in and no clock-out.',
+          'لدفعه اجعل حالة هذه الأيام في كشف الحضور «حاضر في الموعد»، والحضور بداية الدوام، واترك الانصراف فارغاً.',
+          'To pay it, set these days in the attendance sheet to "Present, on time", with the start of the shift as clock-in and no clock-out.',
         ),
     !!hours &&
       L(

@@ -120,14 +120,20 @@ function claimsView(): ViewResult {
 /** Whether claims have a column for VAT: they lack it in companies that aren't registered. */
 const hasVat = (claims: readonly Readonly<ExpenseClaim>[]): boolean => filesVat() || claims.some((claim) => claimTot(claim).vat);
 
-function claimFields(known: Readonly<ExpenseClaim> | undefined): RowField<ExpenseClaimLine>[] {
+function claimFields(withVat: boolean): RowField<ExpenseClaimLine>[] {
   const money = (value: number | undefined, ph = ''): Html => inp('', value || '', { type: 'number', min: 0, ph });
   return [
     { key: 'date', h: L('التاريخ', 'Date'), w: '150px', control: ({ date }) => inp('', date, { type: 'date' }) },
     { key: 'desc', h: L('البيان', 'Description'), control: ({ desc }) => inp('', desc) },
     { key: 'acc', h: L('الحساب', 'Account'), w: '18%', control: ({ acc }) => lazySel({}, 'expenseAccounts', acc, '—') },
-    { key: 'amt', h: L('المبلغ قبل الضريبة', 'Net amount'), n: true, w: '13%', control: ({ amt }) => money(amt) },
-    ...(hasVat(known ? [known] : [])
+    {
+      key: 'amt',
+      h: withVat ? L('المبلغ قبل الضريبة', 'Net amount') : L('المبلغ', 'Amount'),
+      n: true,
+      w: '13%',
+      control: ({ amt }) => money(amt),
+    },
+    ...(withVat
       ? [
           {
             key: 'vat' as const,
@@ -182,6 +188,7 @@ const editorButtons = (known: Readonly<ExpenseClaim> | undefined): Html =>
 
 function claimEditor(known?: Readonly<ExpenseClaim>): void {
   const blank = { date: todayISO() };
+  const withVat = hasVat(known ? [known] : []);
   const ways = [
     ['cur', L('استرداد: نصرفها للموظف', 'Reimburse the employee')],
     ['cust', L('تُخصم من العهدة التي لديه', 'Deduct from his custody')],
@@ -196,13 +203,17 @@ function claimEditor(known?: Readonly<ExpenseClaim>): void {
         ${fld(L('التاريخ', 'Date'), inp('clm_date', known?.date ?? todayISO(), { type: 'date' }), '', true)}
         ${fld(L('طريقة التسوية', 'Settlement'), sel('clm_via', ways, known?.via))}
       </div>
-      ${rowTable('clmt', claimFields(known), known?.lines ?? [blank, blank], blank, L('بند', 'Line'))}
+      ${rowTable('clmt', claimFields(withVat), known?.lines ?? [blank, blank], blank, L('بند', 'Line'))}
       ${fld(L('ملاحظة', 'Note'), area('clm_note', known?.note))}
       <p class="hint">
-        ${L(
-          'أرفق صور الفواتير أدناه. ضريبة المدخلات تُسترد فقط إذا كانت الفاتورة ضريبية باسم المنشأة.',
-          'Attach images of the receipts below. Input VAT is recoverable only on tax invoices issued to the company.',
-        )}
+        ${L('أرفق صور الفواتير أدناه.', 'Attach images of the receipts below.')}
+        ${
+          withVat &&
+          L(
+            ' ضريبة المدخلات تُسترد فقط إذا كانت الفاتورة ضريبية باسم المنشأة.',
+            ' Input VAT is recoverable only on tax invoices issued to the company.',
+          )
+        }
       </p>
     `,
     foot: html`${editorButtons(known)}${closeButton()}`,
