@@ -168,7 +168,7 @@ export const figure = (text: string): number => writtenAmount(text) ?? 0;
 export const hasUnclearFigure = ({ inputMode, value }: Field): boolean => inputMode === 'decimal' && isUnclearAmount(value);
 
 /** What people type between two figures. It stays in the field, so that they don't become one. */
-const BETWEEN_FIGURES = /^[+:*×]$/;
+const BETWEEN_FIGURES = /^[+:*×xX]$/;
 
 /** A number field, or any text field in a column of figures. */
 const isFigureField = (target: EventTarget | null): target is HTMLInputElement =>

@@ -117,11 +117,11 @@ export function redrawClosing(): void {
 }
 
 /** The question about an entry that changes what customers or suppliers owe, but names none of them. */
-function partyQuestion(lines: readonly JournalLine[]): string | undefined {
+function partyQuestion({ lines, opening }: Pick<JournalEntry, 'lines' | 'opening'>): string | undefined {
   const accounts = lines.map((line) => acc(line.acc));
   const unnamed = accounts.find((account, index) => account && isOfParty(account) && !lines[index]?.ct);
   // Opening balances get their details from the imported invoices and bills.
-  if (!unnamed || accounts.some((account) => account?.role === 'opening')) return undefined;
+  if (!unnamed || opening || accounts.some((account) => account?.role === 'opening')) return undefined;
   return L(
     `سطر على حساب ${nm(unnamed)} بلا اسم، فلن يظهر في أي كشف حساب. أترحّله هكذا؟`,
     `A line on ${nm(unnamed)} names nobody, so no statement of account will show it. Post it like this?`,
@@ -129,13 +129,13 @@ function partyQuestion(lines: readonly JournalLine[]): string | undefined {
 }
 
 /** Asks before an entry is posted that names no party, or seems to have got the wrong year. */
-export const asksAboutEntry = ({ date, lines }: Pick<JournalEntry, 'date' | 'lines'>, button: HTMLElement): boolean =>
-  asksFirst(button, withDateQuestion(date, partyQuestion(lines)), L('نعم، رحّله', 'Yes, post it'));
+export const asksAboutEntry = (entry: Pick<JournalEntry, 'date' | 'lines' | 'opening'>, button: HTMLElement): boolean =>
+  asksFirst(button, withDateQuestion(entry.date, partyQuestion(entry)), L('نعم، رحّله', 'Yes, post it'));
 
 export function saveEdited(button: HTMLElement): void {
   const andPost = button.dataset['v'] === 'post';
-  if (andPost && asksAboutEntry({ date: v('j_date'), lines: editedLines() }, button)) return;
   const { id, opening } = DOC as EditedDocument;
+  if (andPost && asksAboutEntry({ date: v('j_date'), lines: editedLines(), opening }, button)) return;
   const save = (): JournalEntry => {
     const [date, memo, lines] = [v('j_date'), v('j_memo'), editedLines()];
     if (!memo) fail('البيان مطلوب', 'Description is required');
