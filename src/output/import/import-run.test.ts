@@ -76,12 +76,12 @@ test.each([
     `${BALANCES}1102,"1,000",\n1103,,٥٠\n11,5,\n9999,5,\n1201,5,5\n1201,0,\n1108,7,`,
     [
       'valid',
-      'valid, Its details come from “Open invoices”, before this file or after it',
+      'valid, Its details come from “Open invoices”, before these balances or after them',
       'skip Which account is it here?',
       'skip Which account is it here?',
       'Both debit and credit',
       'skip Zero',
-      'valid, Its details come from “Items & opening stock”, before this file or after it',
+      'valid, Its details come from “Items & opening stock”, before these balances or after them',
     ],
   ],
   [

@@ -131,8 +131,8 @@ function earlierDay(date: string): Html | false {
   if (!date || !earlier || earlier.date === date) return false;
   const [day, { no }] = [pfDate(earlier.date), earlier];
   return warning(
-    `الأرصدة السابقة مسجلة في ${day} بالقيد ${ltr(no)}. إن كان هذا اليوم خطأ، فاعكس القيد بتاريخه نفسه ثم استورد هذا الملف.`,
-    `The earlier balances were posted on ${day} as ${no}. If that day is wrong, reverse the entry on its own date and then import this file.`,
+    `الأرصدة السابقة مسجلة في ${day} بالقيد ${ltr(no)}. إن كان هذا اليوم خطأ، فاعكس القيد بتاريخه نفسه ثم استورد هذه الأرصدة.`,
+    `The earlier balances were posted on ${day} as ${no}. If that day is wrong, reverse the entry on its own date and then import these balances.`,
   );
 }
 
@@ -311,8 +311,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
         (taken && L(...ONLY_DIFFERENCE)) ||
         (from &&
           L(
-            `تفاصيله من «${from.ar}»، قبل هذا الملف أو بعده`,
-            `Its details come from “${from.en}”, before this file or after it`,
+            `تفاصيله من «${from.ar}»، قبل هذه الأرصدة أو بعدها`,
+            `Its details come from “${from.en}”, before these balances or after them`,
           ));
       const shown = isBrought && !isOpen && !acc(choice) && detailsOn ? { ...found, choice: detailsOn } : found;
       return { ...balance, left, choice: accountChoice(shown, isOpen), ...(skip ? { skip } : warn && { warn }) };

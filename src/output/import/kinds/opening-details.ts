@@ -221,8 +221,8 @@ export function checkAwaited(what: 'trial balance' | 'all'): void {
   });
   if (isAwaited)
     fail(
-      'أرصدة مستوردة ما زالت بانتظار الاعتماد. ارفع هذا الملف من جديد بعد اعتمادها، حتى لا تُحسب مرتين',
-      'Imported balances still await their approval. Upload this file again once they are approved, so that nothing counts twice',
+      'أرصدة مستوردة ما زالت بانتظار الاعتماد. أعد المحاولة بعد اعتمادها، حتى لا تُحسب مرتين',
+      'Imported balances still await their approval. Try again once they are approved, so that nothing counts twice',
     );
 }
 
