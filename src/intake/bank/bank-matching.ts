@@ -157,7 +157,7 @@ interface ReadLine {
 
 /** A word for a bill, then numbers: "INV 10433 and", «فاتوره رقم». */
 const AFTER_BILL =
-  /(?:^|[^\p{L}])(?:inv|invoices?|bills?|ف|\p{L}*(?:فاتور|فواتير)\p{L}*(?: ضريبيه)?)(?:[^\p{L}]|no|nr|num|numbers?|and|رقم|ارقام|و)*$/u;
+  /(?:^|[^\p{L}])(?:invs?|invoices?|bills?|ف|\p{L}*(?:فاتور|فواتير)\p{L}*(?: ضريبيه)?)(?:[^\p{L}]|no|nr|num|numbers?|and|رقم|ارقام|و)*$/u;
 
 /** A number that a text may have by chance, such as that of a card or a terminal. The six digits of a month are one, too. */
 const isCommon = (number: string): boolean =>
