@@ -707,6 +707,7 @@ function withFees(rows: Rows): Rows {
   const money = [amount, debit, credit, balance, fee, ...others];
   const decimalCommas = hasDecimalCommas(rows.slice(hdr + 1).flatMap((row) => money.map((at = -1) => row[at])));
   const figure = (row: Row, at = -1): number => writtenAmount(row[at], decimalCommas) ?? 0;
+  if (!rows.some((row, i) => i > hdr && figure(row, fee))) return rows;
   const after = (some: Rows, charges: readonly number[], isOut: boolean): Rows =>
     some.map((row, i) => {
       const at = amount ?? (figure(row, credit) ? credit : debit) ?? -1;
