@@ -308,6 +308,8 @@ export const ask = (question: string, action: string, id: string, yes: string): 
 export function asksFirst(button: HTMLElement, question: string | undefined, yes: string, at?: string): boolean {
   const { asked, a, k, v: value, id } = button.dataset;
   if (!question || asked !== undefined) return false;
+  // Ctrl+Enter has left its field. Escape gives the focus back to the button.
+  if (document.activeElement === document.body) button.focus({ preventScroll: true });
   const answer = html`<button class="btn sm danger" data-a="${a}" data-k="${k}" data-v="${value}" data-id="${id}" data-asked>${yes}</button>`;
   askWith(html`<span>${question}</span>${answer}`, at);
   return true;
