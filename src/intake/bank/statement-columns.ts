@@ -339,16 +339,12 @@ const isFee = ({ title: { text } }: Column): boolean => FEE.test(text) && !LEFT.
 /** A column with its amounts, their total, and that without signs. */
 type Amounts = Column & { cells: readonly number[]; total: number; size: number };
 
-/**
- * Whether a line has what is left of an amount after charges, or nothing yet. Charges that take all of it are no fees but money that went
- * out. A refund may have its sign only there.
- */
+/** Whether a line has what is left of an amount after charges, or nothing yet. A refund may have its sign only there. */
 function isLeft(line: number, gross: Amounts, charges: readonly Amounts[], net: Amounts): boolean {
   const [whole = 0, left = 0, ...parts] = [gross, net, ...charges].map(({ cells }) => cells[line] ?? 0);
   const taken = [whole - left, ...(left < 0 ? [whole + left] : [])].map(Math.abs);
   const totals = [sum(parts, Math.abs), Math.abs(sum(parts))];
-  const areTaken = taken.some((one) => totals.some((total) => Math.abs(one - total) < 0.015));
-  return left ? areTaken : !whole || !areTaken;
+  return !left || taken.some((one) => totals.some((total) => Math.abs(one - total) < 0.015));
 }
 
 /**
@@ -358,7 +354,10 @@ function isLeft(line: number, gross: Amounts, charges: readonly Amounts[], net: 
  */
 function netAmong(figures: readonly Column[], lines: Rows, isSent: boolean): { gross: number; net: number } | undefined {
   const money = figures.filter(({ filled, is }) => filled.length && is !== 'balance');
-  if (!money.some(isFee)) return undefined;
+  const [debit, credit] = ['debit', 'credit'].map((side) => money.find(({ is }) => is === side)?.at);
+  const areBoth = (row: Row): boolean => !!writtenAmount(row[debit ?? -1]) && !!writtenAmount(row[credit ?? -1]);
+  const isOfSides = debit !== undefined && credit !== undefined && !lines.some(areBoth);
+  if (!money.some(isFee) || isOfSides) return undefined;
 
   const decimalCommas = hasDecimalCommas(lines.flatMap((row) => money.map(({ at }) => row[at])));
   const columns = money.map((column): Amounts => {

@@ -303,6 +303,11 @@ test.each<[string, table: string, amounts: number[]]>([
     [110, 80],
   ],
   ['unless it was sent', 'Date,Beneficiary,Total debited,Fee,Amount sent\n{1},A,102,2,100\n{2},B,71,1,70', []],
+  [
+    'unless debits and credits have it',
+    'Date,Text,Amount,Charges,Debit,Credit\n{1},A,100,2,102,\n{2},B,70,0,,70\n{3},C,50,0,,50',
+    [-102, 70, 50],
+  ],
   ['unless others got it', 'Date,Beneficiary,Transfer amount,Fee,Total paid\n{1},A,100,2,102\n{2},B,70,1,71', []],
   [
     'unless the other column has what went out',
