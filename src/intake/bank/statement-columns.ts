@@ -564,7 +564,9 @@ function sideColumn(
     columns.find((column) => !column.is && isOfKinds(column)) ??
     marks.find(hasTwoWords) ??
     columns.find(isOfKinds) ??
-    ofFewWords.find(({ different, filled }) => 2 * different <= filled.length && filled.some((cell) => isReversed(textIn(cell))));
+    ofFewWords.find(
+      ({ different, filled }) => !signs && 2 * different <= filled.length && filled.some((cell) => isReversed(textIn(cell))),
+    );
   return found && { at: found.at, isText: !isSide(found) };
 }
 
