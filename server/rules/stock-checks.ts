@@ -124,7 +124,7 @@ export const checkReturned: Check = ({ list, before, after }, { booksAfter }) =>
   const invoice = booksAfter.find('sales', note?.orig ?? '');
   const isSound = (line: StockDocLine): boolean => {
     if (!line.dn) return line.qty > 0 && !!note && soldElsewhere(note, line.item, booksAfter) > 0;
-    const delivery = booksAfter.find('stockDocs', line.dn ?? '');
+    const delivery = booksAfter.find('stockDocs', line.dn);
     if (!note || delivery?.ct !== note.ct || !leftBefore(note, invoice, delivery) || line.qty < 0) return false;
     return status !== 'posted' || hadLeft(line, delivery, booksAfter);
   };

@@ -262,8 +262,8 @@ export const linesFor = (delivery: string | undefined, { lines }: Pick<Sale, 'li
   lines.filter(({ from }) => !from || from === delivery);
 
 /**
- * How many pieces of an item a credit note takes back that had not left with its invoice. They were sold before the books began, or on
- * an invoice that is paid, and come back at their present cost.
+ * How many pieces of an item a credit note takes back that isn't on its invoice. They were sold before the books began, or on an invoice
+ * that is paid, and come back at their present cost.
  */
 export function soldElsewhere(
   { orig = '', lines }: Pick<Sale, 'orig' | 'lines'>,
@@ -273,8 +273,8 @@ export function soldElsewhere(
   const invoice = books.find('sales', orig);
   if (!invoice) return 0;
   const { lines: delivered = [] } = books.find('stockDocs', invoice.dn ?? '') ?? {};
-  const own = invoice.opening ? 0 : Math.max(quantityOf(invoice.lines, item), quantityOf(delivered, item));
-  return Math.max(0, r4(quantityOf(lines, item) - own));
+  const isInvoiced = !invoice.opening && [...invoice.lines, ...delivered].some((line) => line.item === item);
+  return isInvoiced ? 0 : quantityOf(lines, item);
 }
 
 /** Two people can't deliver the same invoice at the same time, nor link it to a part of another delivery meanwhile. */

@@ -306,7 +306,7 @@ describe('goods of a paid invoice, credited on another one', () => {
 
   test.each<[what: string, sold: number, run: () => Sale, before: number[], after: number[], dns: number]>([
     ['that lacks them', 3, () => creditOn(other('BOLT', 9), 2), [97, 1552, 48], [99, 1584, 16], 0],
-    ['that has one of them', 3, () => creditOn(other('PIPE', 1), 3), [96, 1536, 64], [99, 1584, 16], 1],
+    ['that has fewer of them', 3, () => creditOn(other('PIPE', 1), 3), [96, 1536, 64], [97, 1552, 48], 1],
     ['when all are sold', 100, () => creditOn(other('BOLT', 9), 2), [0, 0, 1600], [2, 32, 1568], 0],
   ])('%s', (_, sold, run, before, after, dns) => {
     invoice(sold, deliver(sold));

@@ -158,8 +158,9 @@ function keptWith(note: Stored<Sale>): StockDocLine[] {
   const { status, orig, lines } = note;
   const invoice = sale(orig);
   if (!invoice || status !== 'issued') return [];
-  const items = [...new Set(lines.flatMap((line) => (item(line.item)?.type === 'stock' ? (line.item ?? '') : [])))];
-  const others = items.map((id) => ({ item: id, qty: soldElsewhere(note, id, openBooks) })).filter(({ qty }) => qty > SAME_QTY);
+  const others = lines.flatMap(({ item: id = '', qty }) =>
+    item(id)?.type === 'stock' && soldElsewhere(note, id, openBooks) ? { item: id, qty } : [],
+  );
   const deliveries = deliveriesOf(invoice).filter((d) => leftBefore(note, invoice, d));
   return [...deliveries.flatMap(isCreditedInFull(invoice) ? (d) => uninvoicedLines(d) : keptLines), ...others];
 }
@@ -237,8 +238,7 @@ function refuseOthers({ item: id, lot = '', sns }: StockDocLine, no: string, kno
 /** Names on each returned line the delivery with which the goods had left. Splits lines that come from several. */
 export function fromDeliveries({ creditNote, date, lines }: Pick<StockDoc, 'creditNote' | 'date' | 'lines'>): StockDocLine[] {
   const note = sale(creditNote);
-  const [open, all] = note ? [returnable(note), keptWith(note)] : [[], []];
-  const [kept, others] = [all.filter(({ dn }) => dn), all.filter(({ dn }) => !dn)];
+  const [open, kept] = note ? [returnable(note), keptWith(note)] : [[], []];
   const no = note?.no ?? '';
   // Lines that name their delivery take from it before the others do.
   const ordered = lines.toSorted((one, other) => Number(!one.dn) - Number(!other.dn));
@@ -253,12 +253,14 @@ export function fromDeliveries({ creditNote, date, lines }: Pick<StockDoc, 'cred
         `Credit note ${no} has ${fmtQ(most)} of ${name} left to come back`,
       );
     }
+    if (note && soldElsewhere(note, line.item, openBooks)) return [{ ...line, dn: undefined }];
     const parts = partsOf(line, kept);
-    const known = parts.flatMap(({ sns = [] }) => sns);
-    const rest = r4(line.qty - sumQty(parts));
-    if (rest - sumQty(take(others, { item: line.item, qty: rest })) > SAME_QTY) refuseOthers(line, no, known);
-    const unknown = line.sns && { sns: line.sns.filter((sn) => !known.includes(sn)) };
-    if (rest > SAME_QTY) parts.push({ ...line, ...unknown, qty: rest, dn: undefined });
+    if (line.qty - sumQty(parts) > SAME_QTY)
+      refuseOthers(
+        line,
+        no,
+        parts.flatMap(({ sns = [] }) => sns),
+      );
     const left = parts.map(({ dn }) => stockDoc(dn)?.date ?? '').find((day) => day > date);
     if (left)
       fail(
