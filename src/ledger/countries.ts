@@ -347,7 +347,7 @@ export function moveCompany(d: CompanyData, code: string): void {
   const [former, next] = [weekendIn(company.country), weekendIn(code)];
   company.country = code;
   const isOwn = chosen && String(chosen) !== String(former);
-  if (!isOwn && next !== (chosen ?? FRIDAY_SATURDAY)) keep(d).hrSet = { ...d.hrSet, weekend: [...next] };
+  if (!isOwn && (chosen || next !== FRIDAY_SATURDAY)) keep(d).hrSet = { ...d.hrSet, weekend: [...next] };
 }
 
 /** Applies a country's defaults to a company's settings. Documents stay as they are. */

@@ -50,7 +50,7 @@ export function untaxedDeposits(end: string): Deposit[] {
     // The earlier system has declared the VAT of its advances.
     const brought = sum(openings, (entry) => leftOnAccount(entry.id, id, openBooks));
     const amount = Math.min(-balance - credited - brought, sum(vouchers, advanceOf));
-    // Who pays an invoice in round figures leaves some change.
+    // Customers who pay in round figures have small credits. These are no deposits.
     const isChange = vouchers.some((voucher) => voucher.amount > 100 * amount);
     return amount > LEAST && !isChange && (sales.length ? haveVat(sales) : isUsual) ? [{ customer, amount }] : [];
   });

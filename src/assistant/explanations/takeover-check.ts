@@ -67,7 +67,7 @@ function fixedAssets(end: string): CloseFinding[] {
   ] as const;
   const wrong = compared.filter(([, own, booked]) => Math.abs(own - booked) > halfUnit());
   const isCostMissing = wrong.length === 1 && compared[0][1] < compared[0][2];
-  // Without a register, whoever posts the depreciation keeps the accounts by hand.
+  // Without a register, posted depreciation shows that the accounts are kept by hand.
   if (!wrong.length || !(isCostMissing || S.assets.length || S.entries.some(isFromFile))) return [];
   const advice = L(
     '. أضف الأصل إلى السجل واختر «بدون قيد»: «دفع نقداً / بنك» يدفع ثمنه مرة ثانية',

@@ -77,7 +77,7 @@ function enteredTax(): Pick<Bill, 'whtCat' | 'whtRate'> {
 }
 
 /** What is usually withheld from a supplier's bills. */
-function usualTax(supplierId: string): Pick<Bill, 'whtCat' | 'whtRate'> {
+function usuallyWithheld(supplierId: string): Pick<Bill, 'whtCat' | 'whtRate'> {
   const { whtCat: key = '' } = contact(supplierId) ?? {};
   return { whtCat: key, whtRate: rateOf(key) || 0 };
 }
@@ -90,7 +90,7 @@ export function install(): void {
   );
   saveBill.wrap('withholding', (earlier) => (bill) => {
     // A bill from a document that was read has no editor.
-    const tax = isEdited(bill) ? enteredTax() : bill.aiDoc && usualTax(bill.ct);
+    const tax = isEdited(bill) ? enteredTax() : bill.aiDoc && usuallyWithheld(bill.ct);
     return earlier({ ...bill, ...tax });
   });
   totalsHTML.wrap('withholding', (earlier) => () => html`${earlier()}${withheldRows()}`);

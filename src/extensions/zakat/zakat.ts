@@ -100,7 +100,7 @@ export function paidAsCharge({ from, to }: Pick<ZakatComputation, 'from' | 'to'>
   return Math.max(0, sum(paid));
 }
 
-/** Where zakat of earlier years belongs that was paid as a charge. What was never owed wasn't charged to its year either. */
+/** The account for paid zakat of an earlier year: the liability, or retained earnings when that year was never charged with it. */
 export const accountOfPaid = ({ to, booked }: ZakatComputation, paid: number): string =>
   role(bal(role('zakat_pay'), { to }) - (booked - paid) > halfUnit() ? 'zakat_pay' : 'retained');
 

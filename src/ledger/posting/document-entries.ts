@@ -37,7 +37,7 @@ interface Moved {
   to: readonly LineInput[];
 }
 
-/** What finds them. Modules add their own. */
+/** Functions that find the moved lines of an entry. Modules add their own. */
 export const MOVED: ((entry: Readonly<JournalEntry>, books: Books) => Moved | undefined)[] = [movedAssets, movedGoods];
 
 /** Assets that have moved from the shared accounts of their category to their own. */

@@ -12,8 +12,8 @@ export const averageOf = (item: Pick<Item, 'cost'> | undefined, { qty, value }: 
   qty > SAME_QTY ? r4(value / qty) : Number(item?.cost) || 0;
 
 /**
- * What a unit costs now that comes back without its delivery: the average of those in stock or, once all are sold, what the last ones
- * had cost. `moves` gives those of the item.
+ * The present cost of a unit that comes back without its delivery: the average of those in stock or, once all are sold, what the last
+ * ones had cost. `moves` gives those of the item.
  */
 export function presentCost(item: Pick<Item, 'cost'> | undefined, stock: OnHand, moves: () => readonly StockMove[]): number {
   const last = stock.qty > SAME_QTY ? undefined : moves().findLast(({ doc, qty }) => qty < 0 && !isReversal(doc));

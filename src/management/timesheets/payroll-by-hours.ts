@@ -49,7 +49,7 @@ function workingHours(person: Readonly<Employee>, month: string): number {
   });
 }
 
-export interface FewHours {
+interface FewHours {
   emp: string;
   hours: number;
   /** The part of the pay that moves to projects. */

@@ -154,7 +154,7 @@ const isExempt = (list: string, record: object, books: Books, before: Sums): boo
 
 /**
  * What a receipt takes from the company's cash and bank accounts, or a payment brings there. Fees count, and so does what an
- * exchange rate takes off a customer's debt. What the bank pays for card sales was nowhere before.
+ * exchange rate takes off a customer's debt. The account for card sales doesn't count: the bank has yet to pay what is on it.
  */
 function otherSide(voucher: GatedRecords['vouchers'], books: Books): Movement | undefined {
   const own = counterLinesOf(voucher).filter(({ acc }) => {
