@@ -20,7 +20,7 @@ export const checkAccount: Check = ({ list, before, after }, { booksBefore, righ
   if (!before && after?.['role'] && !isSound) throw badRequest();
   if (!before) return;
   const keeps = (field: string): boolean => (before[field] || null) === (after?.[field] || null);
-  // The chart of shops has had this account without its role.
+  // Earlier releases opened this account for shops without its role.
   const isGiven = !before['role'] && after?.['role'] === 'card_clear' && isSound && rights.can('setup.manage');
   if ((!keeps('role') && !isGiven) || (before['role'] && !['type', 'parent', 'postable', 'active', 'cash'].every(keeps)))
     fail(

@@ -3,7 +3,7 @@ import { dow, mins, roundHours } from '../basics.rules.ts';
 import { type EffectiveShift, shiftOf } from '../leave/leave.rules.ts';
 import { attDays, type DayStatus } from './attendance.rules.ts';
 
-/** What the attendance of a month leaves open, and the pay depends on. */
+/** Gaps in the attendance of a month that change the pay: missing records and overtime without approval. */
 
 export interface MissingRecords {
   /** Days on which most employees have no record: a holiday or a clock file was forgotten. */
@@ -41,7 +41,7 @@ export function missingRecords(months: Months): MissingRecords {
   return { dates, people };
 }
 
-/** Who leaves a little later has not worked overtime. */
+/** In minutes. Leaving a little later is no overtime. */
 const SHORTEST_OVERTIME = 30;
 
 /**

@@ -196,7 +196,7 @@ function dayDialog({ dataset }: HTMLElement): void {
     ['A', L('غائب', 'Absent')],
     ['H', L('عطلة رسمية', 'Public holiday')],
   ] as const;
-  // Until human resources choose it again, an earlier "Present" beside clock times leaves these to tell who was late.
+  // A "Present" of earlier releases beside clock times doesn't excuse lateness. It does once human resources choose it again.
   const status = day.st === 'P' && !day.byHr && timesOf(day) ? '' : day.st;
   openModal({
     title,

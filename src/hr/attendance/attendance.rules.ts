@@ -47,7 +47,7 @@ export interface AttendanceSummary {
   marked: boolean;
 }
 
-/** Minutes after midnight from which a shift is a night. It goes on after midnight, where the hours of a shift end. */
+/** Shifts that start at this minute of the day or later are nights. They go on after midnight, though their entered hours end before it. */
 export const NIGHT = 18 * 60;
 export const NOON = 12 * 60;
 /** How many minutes before the end of a shift the next one comes. */
@@ -55,7 +55,7 @@ const RELIEF = 60;
 
 /**
  * The hours by which a day may be judged: those of the employee's own shift and, for somebody who has swapped with a colleague, those
- * of the other one. That is who worked less than half of their own shift and at least half of another one, no shorter.
+ * of the other one. It was a swap if less than half of the own shift was worked, and at least half of another one that is no shorter.
  */
 function hoursFor(d: CompanyData, employee: Employee, date: string, own: EffectiveShift, day: AttendanceDay): EffectiveShift[] {
   const [came, out] = [day.in, day.out].map(mins);

@@ -10,7 +10,7 @@ import type { ClockDay, Punch } from './clock-shifts.ts';
 /** How many minutes before or after its start somebody may come to a night shift. */
 const TOLERANCE = 2 * 60;
 const MIDNIGHT = '00:00';
-/** Who comes from then on to a shift from midnight is there for the next day. */
+/** For a shift that starts at midnight, a clock-in from this time on belongs to the next day. */
 const BEFORE_MIDNIGHT = '22:00';
 
 /** The minute at which the night shift of an employee begins. Nights are entered until late in the evening, as shifts end on their day. */
@@ -40,8 +40,8 @@ const isBeforeMidnight = ({ in: came, out }: ClockDay): boolean => came >= BEFOR
 const KNOWN_DAYS = 28;
 
 /**
- * Whether clock-ins before midnight stand beside the day of their shift, and not beside the day before. Few people work on rest days:
- * these tell, with those of earlier files.
+ * Whether clock-ins before midnight stand beside the day of their shift, and not beside the day before. Few people work on rest days, so
+ * the reading with fewer of these is right. The days of earlier files count as well.
  */
 function namesShiftDay(d: CompanyData, rows: readonly ClockDay[]): boolean {
   const came = rows.filter(isBeforeMidnight);

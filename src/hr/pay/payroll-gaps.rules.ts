@@ -86,8 +86,8 @@ function changedSince(d: CompanyData, { period, rates }: Run): (line: PayLine, e
 }
 
 /**
- * The lines of a month that is over with a salary of today: there was another one before, and it was changed since. Salaries that
- * had changed for the payroll before as well follow the month.
+ * The lines of a month that is over whose salary was changed only afterwards. Salaries that also differ between the two payrolls
+ * before are entered anew each month, and left out.
  */
 function raisedSince(d: CompanyData, { period, lines }: Run, today: string): PayrollGaps['raised'] {
   if (period >= ymOf(today)) return [];

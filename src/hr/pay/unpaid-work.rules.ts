@@ -65,8 +65,8 @@ export const stayedUnpaid = (d: CompanyData, run: Readonly<PayrollRun>, today: s
   unapproved(d, daysOf(d, run, today)).map(({ emp }) => emp);
 
 /**
- * The hours without approval that may have been forgotten. The latest payrolls were posted without those of the same employee, or
- * of others where no overtime is paid at all: then the draft has named them before.
+ * The hours without approval that may have been forgotten. Employees whose hours the latest payrolls left unpaid aren't named
+ * again. Nobody is named where these payrolls left hours unpaid and paid no overtime at all.
  */
 function forgottenHours(d: CompanyData, months: Months, period: string): UnpaidWork['stayed'] {
   const runs = latestPosted(d, period);

@@ -241,7 +241,7 @@ const requestOf = ({ status, how }: Readonly<BankLine>): string[] =>
 
 addSum('bank requests', { bankLines: (line) => requestOf(line).map((id) => [id, 1] as const) });
 
-/** The decision on a request closes or opens its lines. It would leave one that another user has added at the same moment. */
+/** The decision on a request closes or opens its lines. It would miss a line that another user links at the same moment. */
 addBookRule('bank requests', {
   changesOnly: true,
   touches: { bankLines: requestOf, requests: ({ id, status }) => (status === 'pending' ? [] : [id]) },

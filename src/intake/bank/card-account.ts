@@ -22,7 +22,7 @@ import { cardReceipts } from './moved-cards.ts';
 
 const isOpen = ({ status }: Readonly<BankLine>): boolean => status === 'open';
 
-/** The payments of the bank on an account. Lines that name a customer are his. */
+/** The payments of the bank on an account. Lines that name a customer aren't among them. */
 const paymentsOn = (account: string): Readonly<BankLine>[] =>
   S.bankLines.filter((line) => line.acc === account && !line.sug?.ct && isCardPayment(line)).sort(inDateOrder);
 

@@ -74,8 +74,8 @@ function salesByDay(lines: readonly Readonly<BankLine>[]): Map<string, number> {
 }
 
 /**
- * The days for which the bank has paid with these lines: those before the delay with which the most payments come to whole days,
- * up to the commission.
+ * The days that the bank has paid with these lines. It is assumed to pay after the same delay each time: the one with which the most
+ * payments equal the sales of whole days, less a commission.
  */
 export function paidDays(lines: readonly Readonly<BankLine>[]): Paid[] {
   const payments = new Map<string, number>();

@@ -122,7 +122,7 @@ function currency(document: Readonly<AiDocument>, draft: AiDraft): AiCheck | und
   if (!rate) return bad(...noRate(code));
   return warn(
     `المبالغ بعملة ${code}، وتُسجل الفاتورة بها بسعر ${fmtRate(rate)}`,
-    `The amounts are in ${code}, and so will be the invoice, at a rate of ${fmtRate(rate)}`,
+    `The amounts are in ${code}. The invoice will be in ${code}, too, at a rate of ${fmtRate(rate)}`,
   );
 }
 

@@ -43,7 +43,7 @@ function vatOf({ vat_amount, vat_rate, subtotal, total }: AiReadResult): number 
   return difference > 0 && isNear(difference - (subtotal * (vat_rate ?? tax('S').rate)) / 100) ? difference : undefined;
 }
 
-/** The rate of a document in percent. One that names no VAT, on its lines neither, has none. */
+/** The rate of a document in percent. One that names no VAT, not even on its lines, has none. */
 function rateOf({ vat_rate, subtotal, total, lines }: AiReadResult, vat: number | undefined): number {
   if (vat === 0) return 0;
   if (typeof vat_rate === 'number') return vat_rate;

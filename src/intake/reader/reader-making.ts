@@ -103,7 +103,7 @@ export function saveMade(document: Readonly<AiDocument>, proposed: AiDraft): voi
   const draft = { ...proposed, ct: known?.id ?? addParty(proposed) };
   const { ct, date, due } = draft;
   const common = { ...earlierDraft(document, isSale ? 'sale' : 'bill'), ct, date, aiDoc: document.id, proj: '' };
-  const booked = <L extends { price: number }>(entered: L[]) => ({
+  const booked = <Line extends { price: number }>(entered: Line[]) => ({
     lines: entered.map((line) => ({ ...line, price: bookedPrice(line.price, rate) })),
     ...(currency !== cur() && { fc: { cur: currency, rate, lines: entered } }),
   });

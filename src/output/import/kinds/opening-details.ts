@@ -166,9 +166,9 @@ export function cameBefore(balances: readonly Balance[], day: string): Map<strin
 }
 
 /**
- * The same for balances that somebody has typed. They add to those of earlier trial balances, and to what was typed before: only
- * details count once. A trial balance without a line on their account may have found all of it in details: then a balance that is
- * less than half of them was forgotten.
+ * The same for balances that somebody has typed. They are added to earlier trial balances and to what was typed before: only details,
+ * such as open invoices, are taken off them. Where an earlier trial balance has no line on the account, its details were probably all of
+ * it: a typed balance of less than half of them was forgotten then, and is added, too.
  */
 export function cameBeforeTyped(balances: readonly Balance[], day: string): Map<string, Brought> {
   const isDetail = (posted: Readonly<JournalEntry>): boolean => {

@@ -72,7 +72,7 @@ const areDifferent = (texts: readonly string[]): boolean => new Set(texts.filter
 /** "Product", "Item name", but not "Item status". */
 const ARTICLE = /^(?!.*(?:status|حاله)).*(?:\b(?:products?|items?|sku|tickets?)\b|منتج|صنف|تذكره)/;
 
-/** Whether the rows of an order are its articles, which differ in some of them, and not what became of it. */
+/** Whether the file has a row for each article, as these differ within some orders. Others repeat an order when its status changes. */
 export const haveArticles = (orders: readonly (readonly FileRow[])[], titles: readonly string[]): boolean =>
   titles.some(
     (title, at) =>

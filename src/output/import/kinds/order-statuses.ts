@@ -47,9 +47,9 @@ export function isSale(meanings: ReadonlySet<Meaning>): boolean | undefined {
 const FAILED = /\b(?:failed|declined|rejected|expired)\b|فشل|مرفوض/;
 
 /**
- * The rows of an order without articles that were cancelled or returned, and without failed payments. A refund with a minus stays. So
- * does a row that only its status tells from a sold one, unless the file has a row for each article: it may say what became of the
- * whole order. `answers` has what the user says of a status.
+ * The rows of an order, except for cancelled or returned articles and failed payments. A refund with a minus stays. So does a row that
+ * only its status tells from a sold one, unless the file has a row for each article: it may say what became of the whole order.
+ * `answers` has what the user says of a status.
  */
 export function soldRows(
   rows: readonly FileRow[],
