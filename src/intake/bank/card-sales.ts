@@ -11,7 +11,7 @@ import { cardReceipts, enteredCards, movedCards } from './moved-cards.ts';
 
 /** What the bank pays for card sales of the till: some days of them in one amount, often less its commission. */
 
-const words = (...patterns: string[]): RegExp => new RegExp(`(?<!\\p{L})(?:${patterns.join('|')})(?!\\p{L})`, 'u');
+const words = (...patterns: string[]): RegExp => new RegExp(`(?:^|\\P{L})(?:${patterns.join('|')})(?!\\p{L})`, 'u');
 
 /** Letters and digits as `bNorm` gives them. */
 const CARDS = words(
