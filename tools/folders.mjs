@@ -34,7 +34,7 @@ const ORDER = [
   },
   { trading: ['pipeline', 'prices', 'orders', 'landed-costs', 'reps', 'collecting', 'till'] },
   { bookkeeping: ['records', 'service', 'desk'] },
-  { intake: ['ai', 'bank', 'reader'] },
+  { intake: ['ai', 'statements', 'bank', 'reader'] },
   { management: ['cost-centres', 'budgets', 'projects', 'studies', 'production', 'claims', 'timesheets'] },
   { extensions: ['leases', 'prepaid', 'recurring', 'consolidation', 'cash-forecast', 'zakat', 'withholding'] },
   { platform: ['sign-up', 'billing', 'website', 'operations', 'developers'] },

@@ -2,10 +2,11 @@ import { lsActivate, lsPostTo, saveLease } from '../../extensions/leases/leases.
 import { createPrepaid, postPrepaids } from '../../extensions/prepaid/prepaid.ts';
 import '../../extensions/cash-forecast/cash-forecast.rules.ts';
 import '../../extensions/recurring/recurring.rules.ts';
-import type { BankLine, StatementLineDraft } from '../../intake/bank/bank.rules.ts';
+import type { BankLine } from '../../intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
 import { storeSuggestions, suggestionsFor } from '../../intake/bank/bank-matching.ts';
 import { saveRule } from '../../intake/bank/bank-saved-rules.ts';
+import type { StatementLineDraft } from '../../intake/statements/statement.rules.ts';
 import { append, keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';

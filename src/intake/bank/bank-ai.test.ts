@@ -5,10 +5,10 @@ import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { type Edition, setEdition } from '../../tenancy/edition.ts';
 import { api } from '../../tenancy/server-calls.ts';
 import type { AiBankAnswer, AiBankLine } from '../ai/ai-calls.rules.ts';
+import { linesFrom } from '../statements/statement-pdf.ts';
 import type { BankLine } from './bank.rules.ts';
 import { bAskAI, suggestionFrom, takeOption } from './bank-ai.ts';
 import { isConfident, isUnknown } from './bank-suggestion.ts';
-import { linesFrom } from './statement-pdf.ts';
 
 const BANK = '1102';
 

@@ -20,14 +20,9 @@ import { inSlices } from '../../shell/slices.ts';
 import { fitTables } from '../../shell/tables/fitting.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { aiCanUse, aiStatus } from '../ai/ai.ts';
-import type { BankStatement, StatementAnswers, StatementLineDraft } from './bank.rules.ts';
-import { signedAmount } from './bank-cells.ts';
-import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './bank-import.ts';
-import { suggestionsFor } from './bank-matching.ts';
-import { bReady } from './bank-suggestion.ts';
-import { firstBreak } from './running-balance.ts';
-import { isReversed, seemsPaid } from './side-words.ts';
-import { balancesBefore, type StatedAccount, statedAccount } from './statement-account.ts';
+import { firstBreak } from '../statements/running-balance.ts';
+import { isReversed, seemsPaid } from '../statements/side-words.ts';
+import type { StatementAnswers, StatementLineDraft } from '../statements/statement.rules.ts';
 import {
   bDetect,
   isUsable,
@@ -35,10 +30,16 @@ import {
   type StatementSheet,
   statementSheets,
   withColumns,
-} from './statement-columns.ts';
-import { bBuild, isOfLine, type StatementLines, type StatementTable, unreadDates } from './statement-lines.ts';
+} from '../statements/statement-columns.ts';
+import { bBuild, isOfLine, type StatementLines, type StatementTable, unreadDates } from '../statements/statement-lines.ts';
+import { bPdf, type PdfStatement } from '../statements/statement-pdf.ts';
+import type { BankStatement } from './bank.rules.ts';
+import { signedAmount } from './bank-cells.ts';
+import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './bank-import.ts';
+import { suggestionsFor } from './bank-matching.ts';
+import { bReady } from './bank-suggestion.ts';
+import { balancesBefore, type StatedAccount, statedAccount } from './statement-account.ts';
 import { accountNotes } from './statement-notes.ts';
-import { bPdf, type PdfStatement } from './statement-pdf.ts';
 
 /** The dialog that imports a bank statement: file, columns, preview. */
 

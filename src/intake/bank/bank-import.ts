@@ -10,11 +10,12 @@ import { daysBetween } from '../../ledger/dates.ts';
 import { accLabel } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
-import { amountKey, type BankLine, type BankStatement, type StatementAnswers, type StatementLineDraft } from './bank.rules.ts';
+import { firstBreak, isNext } from '../statements/running-balance.ts';
+import type { StatementAnswers, StatementLineDraft } from '../statements/statement.rules.ts';
+import { bHash } from '../statements/statement-lines.ts';
+import { amountKey, type BankLine, type BankStatement } from './bank.rules.ts';
 import { bLinked, bookOn } from './bank-book.ts';
 import { DAYS } from './entry-matches.ts';
-import { firstBreak, isNext } from './running-balance.ts';
-import { bHash } from './statement-lines.ts';
 
 /** Imports the lines of a statement, each of them once. */
 

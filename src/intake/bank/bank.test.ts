@@ -15,8 +15,12 @@ import { as, ledgerOf, newUser, openCompany, post, refusal } from '../../ledger/
 import { bCSV } from '../../output/workbooks/table-file.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import { firstBreak } from '../statements/running-balance.ts';
+import type { StatementLineDraft } from '../statements/statement.rules.ts';
+import { bDetect } from '../statements/statement-columns.ts';
+import { bBuild } from '../statements/statement-lines.ts';
 import { accountHints } from './account-hints.ts';
-import type { BankLine, BankSuggestion, StatementLineDraft } from './bank.rules.ts';
+import type { BankLine, BankSuggestion } from './bank.rules.ts';
 import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './bank-import.ts';
 import { bKw } from './bank-keywords.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
@@ -24,10 +28,7 @@ import { approveConfident, bPost, install, setIgnored } from './bank-posting.ts'
 import { bRecData } from './bank-reconciliation.ts';
 import { candidatesFor, draftOf, routingOf } from './bank-routing.ts';
 import { saveRule, usesOfRules } from './bank-saved-rules.ts';
-import { firstBreak } from './running-balance.ts';
 import { balanceGap, otherNumbers, type StatedAccount, statedAccount } from './statement-account.ts';
-import { bDetect } from './statement-columns.ts';
-import { bBuild } from './statement-lines.ts';
 
 const BANK = '1102';
 const CASH = '1101';

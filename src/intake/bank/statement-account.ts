@@ -4,10 +4,11 @@ import { isDay } from '../../output/import/file/column-contents.ts';
 import { titleOf, wordsOf } from '../../output/import/file/import-columns.ts';
 import { currencyCalled, isCurrency } from '../../output/import/file/written-currencies.ts';
 import { cur } from '../../shell/cells.ts';
-import type { BankLine, StatementLineDraft } from './bank.rules.ts';
+import { firstBreak } from '../statements/running-balance.ts';
+import type { StatementLineDraft } from '../statements/statement.rules.ts';
+import { isBilled, type Rows, type StatementHead, textIn } from '../statements/statement-columns.ts';
+import type { BankLine } from './bank.rules.ts';
 import { linesOf } from './bank-posting.ts';
-import { firstBreak } from './running-balance.ts';
-import { isBilled, type Rows, type StatementHead, textIn } from './statement-columns.ts';
 
 /** Finds out whether a statement is of another account than the one for which it is imported. */
 

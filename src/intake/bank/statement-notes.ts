@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { fmt } from '../../ledger/money.ts';
 import { cur, D } from '../../shell/cells.ts';
-import type { StatementLineDraft } from './bank.rules.ts';
+import type { StatementLineDraft } from '../statements/statement.rules.ts';
 import { signedAmount } from './bank-cells.ts';
 import type { Sorted } from './bank-import.ts';
 import { balanceGap, otherNumbers, type StatedAccount } from './statement-account.ts';

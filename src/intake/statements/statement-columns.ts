@@ -15,9 +15,9 @@ import { currencyCalled, isCurrency } from '../../output/import/file/written-cur
 import { bDate, bDigits, dateOrder } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent, FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { cur } from '../../shell/cells.ts';
-import type { StatementAnswers } from './bank.rules.ts';
 import { type RunningColumns, runningColumns, waysThrough } from './running-balance.ts';
 import { isKind, isPaidOut, isReversed, seemsPaid, sideOf } from './side-words.ts';
+import type { StatementAnswers } from './statement.rules.ts';
 
 /**
  * Finds out what the columns of a bank statement hold. A known title decides; only of the other columns do the cells and the running

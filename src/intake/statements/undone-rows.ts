@@ -2,8 +2,8 @@ import { writtenAmount } from '../../kernel/written-amounts.ts';
 import { isDay } from '../../output/import/file/column-contents.ts';
 import { wordsOf } from '../../output/import/file/import-columns.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
-import type { StatementLineDraft } from './bank.rules.ts';
 import { agreementOf } from './running-balance.ts';
+import type { StatementLineDraft } from './statement.rules.ts';
 import type { Rows, StatementColumnMap } from './statement-columns.ts';
 
 /** Finds the rows of a statement that changed nothing, by their status. */

@@ -14,7 +14,6 @@ import {
 } from '../../output/import/file/written-style.ts';
 import { bDate, bNorm, type DateOrder, MONTHS, orderOfRun } from '../../output/import/file/written-values.rules.ts';
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
-import type { StatementAnswers, StatementLineDraft } from './bank.rules.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
 import {
   areSales,
@@ -28,6 +27,7 @@ import {
   saysThanks,
   sideOf,
 } from './side-words.ts';
+import type { StatementAnswers, StatementLineDraft } from './statement.rules.ts';
 import { isUsable, type Rows, type StatementColumnMap, textIn } from './statement-columns.ts';
 import { isPending, undoneRows } from './undone-rows.ts';
 

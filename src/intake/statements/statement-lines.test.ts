@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import type { FileSheet } from '../../output/workbooks/file-sheet.ts';
 import { bCSV, bReadFile } from '../../output/workbooks/table-file.ts';
-import type { StatementAnswers } from './bank.rules.ts';
 import { firstBreak } from './running-balance.ts';
+import type { StatementAnswers } from './statement.rules.ts';
 import { bDetect, type Rows, statementSheets, withColumns } from './statement-columns.ts';
 import { bBuild, bHash, type StatementLines, unreadDates } from './statement-lines.ts';
 

@@ -4,8 +4,8 @@ import { r2 } from '../../ledger/money.ts';
 import { attAdd } from '../../output/attachments/attachments.ts';
 import { aiAvailText, aiCanUse, aiCtx, aiPost, aiStatus } from '../ai/ai.ts';
 import type { AiStatement } from '../ai/ai-calls.rules.ts';
-import type { StatementLineDraft } from './bank.rules.ts';
 import { oldestFirst } from './running-balance.ts';
+import type { StatementLineDraft } from './statement.rules.ts';
 import { lineText } from './statement-lines.ts';
 
 /** Reads a bank statement in a PDF file with the AI model. */
