@@ -139,7 +139,7 @@ test('what each kind of document posts', () => {
   expect([even.je, even.total]).toEqual([undefined, 0]);
 });
 
-test('goods are found against the opening balances until some were bought or moved', () => {
+test('goods are found against the opening balances until some were bought', () => {
   const billed = (acc: string) => () => {
     const lines = [{ desc: 'x', qty: 1, price: 10, disc: 0, tax: 'O', acc }];
     approveBill(saveBill({ ct: 'sup', date: TODAY, lines }).id);
@@ -147,6 +147,8 @@ test('goods are found against the opening balances until some were bought or mov
   const opening = role('opening');
   const steps: [step: () => unknown, account: string | undefined][] = [
     [() => doc('adj', [['PIPE', 2, 5]], { adjAcc: opening }), opening],
+    [() => doc('dn', [['PIPE', 1]]), opening],
+    [() => doc('trn', [['PIPE', 1]], { wh2: 'WH-02' }), opening],
     [billed(role('rent')), opening],
     [() => cancelStockDoc(doc('grn', [['BOLT', 2, 5]]).id), opening],
     [billed(role('cogs')), undefined],

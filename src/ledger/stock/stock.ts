@@ -133,8 +133,8 @@ export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
   S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && (kind === 'grn' || isUninvoiced(d)));
 
 /**
- * The account for goods that are found before any were bought or moved: they were there when the books began, and no profit. None
- * when it is the usual one.
+ * The account for goods that are found before any were bought: they were there when the books began, and no profit. None when it
+ * is the usual one.
  */
 export function countedAgainst(): string | undefined {
   const account = openBooks.role('opening');
@@ -144,7 +144,11 @@ export function countedAgainst(): string | undefined {
     document.status === 'approved' && !document.opening && goodsLines(document, accounts).length > 0;
   const isPaid = ({ status, kind, counterAcc = '', lines = [] }: Readonly<Voucher>): boolean =>
     status === 'posted' && kind === 'pay' && [counterAcc, ...lines.map(({ acc }) => acc)].some((acc) => accounts.includes(acc));
-  const isFirst = S.stockDocs.every(({ status, opening, adjAcc }) => status === 'cancelled' || opening || adjAcc === account);
+  // A first count can take several evenings, with deliveries and transfers in between.
+  const isFirst = S.stockDocs.every(
+    ({ kind, status, opening, adjAcc }) =>
+      ['dn', 'trn'].includes(kind) || status === 'cancelled' || opening || adjAcc === account,
+  );
   return isFirst && !S.bills.some(isPurchase) && !S.vouchers.some(isPaid) ? account : undefined;
 }
 
