@@ -103,14 +103,14 @@ function itemRows(item: Readonly<Item>, { byBin, at }: Readonly<StockCount>, com
   }
   const booked = new Set(isSerial ? units.map(({ sn }) => sn) : []);
   const counted = new Set<string>();
-  const scanned = new Map<CountRow, string>();
+  const scanned = new Map<CountRow, { first: string; last: string }>();
   for (const scan of scans) {
     // Two people may have scanned the same unit at once.
     if (isSerial && counted.has(scan.sn ?? '')) continue;
     const row = rowOf(scan);
     row.cnt = r4(row.cnt + (Number(scan.qty) || 0));
     row.exp ||= scan.exp;
-    scanned.set(row, scan.at);
+    scanned.set(row, { first: scanned.get(row)?.first ?? scan.at, last: scan.at });
     if (!isSerial || !scan.sn) continue;
     counted.add(scan.sn);
     if (!booked.has(scan.sn)) row.extra.push(scan.sn);
@@ -124,10 +124,12 @@ function itemRows(item: Readonly<Item>, { byBin, at }: Readonly<StockCount>, com
       const moved = row.miss.length - miss.length - (row.extra.length - extra.length);
       Object.assign(row, { miss, extra, moved, diff: extra.length - miss.length });
     } else {
-      const last = scanned.get(row) ?? at;
+      const { first, last } = scanned.get(row) ?? { first: at, last: at };
+      const moved = movements.filter((movement) => movement.at > first && keyOf(movement) === key);
+      // Goods that lie in several places may have been sold from one that was still to be counted.
       row.moved = movedSince(
         row,
-        movements.filter((movement) => movement.at > last && keyOf(movement) === key),
+        moved.map((movement) => ({ ...movement, sold: movement.sold && movement.at > last })),
       );
       row.diff = r4(row.cnt + row.moved - row.book);
     }

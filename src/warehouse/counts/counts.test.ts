@@ -312,6 +312,22 @@ describe('goods that move between scan and posting', () => {
     expect(itemQty('BOLT', 'WH-01')).toBe(right);
   });
 
+  test.each([
+    ['had been scanned', [3, 2], 3],
+    ['had been scanned, and one more was found', [3, 3], 4],
+    ['had not been scanned, and one was missing', [1, 1], 2],
+  ] as const)('between the scans of two places, goods left that %s', (_, [first, second], right) => {
+    const count = start();
+    addScan(count.id, { item: 'BOLT', qty: first });
+    later();
+    postStockDoc({ kind: 'dn', date: TODAY, wh: 'WH-01', ct: 'cust', lines: [{ item: 'BOLT', qty: 2, bin: 'A-1' }] });
+    setClock(() => Date.parse(`${TODAY}T14:00:00Z`));
+    addScan(count.id, { item: 'BOLT', qty: second });
+    finishCount(count.id);
+    postCount(count.id);
+    expect(itemQty('BOLT', 'WH-01')).toBe(right);
+  });
+
   test('units that left since are not put back, those that came are not missing', () => {
     const count = start();
     for (const code of ['S1', 'S2']) takeCode(code);
