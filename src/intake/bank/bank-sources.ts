@@ -1,0 +1,109 @@
+import { contact } from '../../ledger/lookups.ts';
+import type { BankSuggestion } from './bank.rules.ts';
+import type { BankBookItem } from './bank-book.ts';
+import { type Keyword, ruleFor } from './bank-keywords.ts';
+import { fromNarrative } from './bank-patterns.ts';
+import { numberOf } from './bank-suggestion.ts';
+import { isCardPayment } from './card-sales.ts';
+import { type EntryMatches, UNSURE } from './entry-matches.ts';
+import { isNamed, partiesIn, type ReadLine, type Side } from './line-names.ts';
+import { fromAwaited } from './own-transfers.ts';
+
+/** Where the suggestion for a bank line may come from. */
+
+/** What lines are compared with, and what was found for them so far. */
+export interface Context extends EntryMatches {
+  keywords: Keyword[];
+  /** Those of rules such as "POS is revenue", once the till enters card sales on an account of their own. */
+  cardKeywords: Keyword[];
+  sideOf: (amount: number) => Side;
+  /** What the books hold on each account and no line stands for yet, by amount. */
+  books: Map<string, Map<number, BankBookItem[]>>;
+}
+
+type Source = (read: ReadLine, context: Context) => BankSuggestion | undefined;
+
+/** What was found while all lines were compared with the books. */
+const fromBooks: Source = ({ line }, { found }) => found.get(line.id);
+
+/** A transfer between the company's own accounts that waits for approval. */
+const fromRequest: Source = (read, { sideOf }) => {
+  const awaited = fromAwaited(read.line);
+  return awaited && !isNamed(read, sideOf(read.line.amt)) ? awaited : undefined;
+};
+
+function fromRule({ line, text }: ReadLine, keywords: readonly Keyword[]): BankSuggestion | undefined {
+  const rule = ruleFor(keywords, text, line.amt > 0 ? 'in' : 'out');
+  if (!rule) return undefined;
+  const { id, kind, ct, acc, kw } = rule;
+  return {
+    kind,
+    ...(ct ? { ct } : { acc }),
+    src: 'rule',
+    rule: id,
+    conf: 0.92,
+    why: `قاعدة محفوظة: «${kw}»`,
+    whyEn: `Saved rule: “${kw}”`,
+  };
+}
+
+/** A document whose number is in the narrative; of several, the one that was entered first. */
+const fromNumber: Source = ({ line, documents: [document] }, { sideOf }) => {
+  if (!document) return undefined;
+  return {
+    kind: sideOf(line.amt).kind,
+    ct: document.ct,
+    src: 'match',
+    conf: 0.93,
+    prefer: document.id,
+    why: `رقم الفاتورة في البيان: ${numberOf(document)}`,
+    whyEn: `Invoice number in the narrative: ${numberOf(document)}`,
+  };
+};
+
+/** Of several parties with names that begin alike, one is only a guess. */
+const ALIKE = 0.6;
+
+const fromNameOrAmount: Source = ({ line, text }, { sideOf }) => {
+  const side = sideOf(line.amt);
+  const { kind, byAmount } = side;
+  const amount = Math.abs(line.amt);
+  const sameAmount = (byAmount.get(amount) ?? []).filter(({ balance }) => balance === amount);
+  const [first, ...alike] = partiesIn(text, side);
+  if (first) {
+    const own = sameAmount.find(({ document }) => [first, ...alike].some(({ id }) => document.ct === id));
+    const party = contact(own?.document.ct) ?? first;
+    return {
+      kind,
+      ct: party.id,
+      src: 'match',
+      conf: alike.length ? ALIKE : own ? 0.9 : UNSURE,
+      ...(own && { prefer: own.document.id }),
+      why: `اسم ${party.ar || party.en} في البيان${own ? ' ومبلغ فاتورة مطابق' : ''}`,
+      whyEn: `Name of ${party.en || party.ar} in the narrative${own ? ' and a matching invoice amount' : ''}`,
+    };
+  }
+  const [only, ...others] = sameAmount;
+  if (!only || others.length) return undefined;
+  return {
+    kind,
+    ct: only.document.ct,
+    src: 'match',
+    conf: 0.72,
+    prefer: only.document.id,
+    why: `المبلغ يطابق رصيد الفاتورة ${numberOf(only.document)}`,
+    whyEn: `The amount equals the balance of ${numberOf(only.document)}`,
+  };
+};
+
+/** The first that has a suggestion for a line decides. */
+export const SOURCES: readonly Source[] = [
+  fromBooks,
+  fromRequest,
+  (read, { keywords }) => fromRule(read, keywords),
+  fromNumber,
+  fromNameOrAmount,
+  // Not for a "DEPOSIT", which has the letters of "POS".
+  (read, { cardKeywords }) => (isCardPayment(read.line, read.text) ? fromRule(read, cardKeywords) : undefined),
+  ({ line, text }) => (line.amt > 0 ? undefined : fromNarrative(text, -line.amt)),
+];
