@@ -1,15 +1,16 @@
 import { html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { operation, optional } from '../../kernel/operation.ts';
-import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
-import { fail, L, nm } from '../../kernel/texts.ts';
+import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
+import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { acc, cashAccounts, role } from '../../ledger/lookups.ts';
+import { acc, cashAccounts, contact, role } from '../../ledger/lookups.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
-import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
+import type { Contact, JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { isOfParty } from '../../ledger/rules/offers.ts';
 import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, v } from '../../shell/fields.ts';
+import { searchText } from '../../shell/search-text.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { withDateQuestion } from '../date-question.ts';
 import { blankLine } from '../lines/line-kinds.ts';
@@ -128,9 +129,25 @@ function partyQuestion({ lines, opening }: Pick<JournalEntry, 'lines' | 'opening
   );
 }
 
-/** Asks before an entry is posted that names no party, or seems to have got the wrong year. */
+/** The question about a firm that is a customer and a supplier, when a line names the wrong one of its two records. */
+export function recordQuestion({ lines }: Pick<JournalEntry, 'lines'>): string | undefined {
+  for (const { acc: code, ct } of lines) {
+    const [account, party] = [acc(code), contact(ct)];
+    if (!account || !isOfParty(account) || !party || (party.kind === 'supplier') === (account.role === 'ap')) continue;
+    const isSame = ({ ar, vat }: Contact): boolean => searchText(ar) === searchText(party.ar) || (!!vat && vat === party.vat);
+    const other = S.contacts.find((record) => record.kind !== party.kind && isSame(record));
+    if (other)
+      return L(
+        `في سطر حساب ${nm(account)} اختر ${nm(other)} بالرمز ${ltr(other.code)} بدل ${ltr(party.code)}، وإلا فلن يُخصم المبلغ من فواتيره. أترحّله هكذا؟`,
+        `On ${nm(account)}, choose ${nm(other)} with the code ${other.code}, not ${party.code}, or the amount isn't set off against any document. Post it like this?`,
+      );
+  }
+  return undefined;
+}
+
+/** Asks before an entry is posted that names no party or a wrong record, or seems to have got the wrong year. */
 export const asksAboutEntry = (entry: Pick<JournalEntry, 'date' | 'lines' | 'opening'>, button: HTMLElement): boolean =>
-  asksFirst(button, withDateQuestion(entry.date, partyQuestion(entry)), L('نعم، رحّله', 'Yes, post it'));
+  asksFirst(button, withDateQuestion(entry.date, partyQuestion(entry) ?? recordQuestion(entry)), L('نعم، رحّله', 'Yes, post it'));
 
 export function saveEdited(button: HTMLElement): void {
   const andPost = button.dataset['v'] === 'post';
