@@ -245,6 +245,11 @@ test.each([
     ['1 90 0 Z', '2 200 0 Z'],
   ],
   [
+    'the VAT of all services of a clinic, though most patients pay none,',
+    'Order,Date,Service,Price,VAT,Total\n1,2026-06-01,Visit,250,37.5,287.5\n1,2026-06-01,Laser,420,63,483\n2,2026-06-01,Visit,250,0,250\n2,2026-06-01,X-ray,90,0,90\n3,2026-06-01,Visit,250,0,250\n3,2026-06-01,Laser,420,0,420',
+    ['1 770.5 100.5 S', '2 340 0 Z', '3 670 0 Z'],
+  ],
+  [
     'the fee of a course with its VAT',
     'Order,Date,Fee,VAT,Total\n1,2026-06-01,1000,150,1150\n2,2026-06-01,2000,0,2000\n3,2026-06-01,3000,450,3450',
     ['1 1150 150 S', '2 2000 0 Z', '3 3450 450 S'],

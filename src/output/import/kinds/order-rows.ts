@@ -107,8 +107,8 @@ export function columnsOfRows(
       const [first, ...others] = rows.filter((row) => row.text(key));
       if (!first || !others.length) continue;
       if (areDifferent([first, ...others].map((row) => row.text(key)))) added++;
-      else if (isMixed) repeated++;
-      else if (first.amount(key)) alike++;
+      // Zeros say nothing: most patients of a clinic have no VAT.
+      else if (first.amount(key)) isMixed ? repeated++ : alike++;
     }
     const isCalledWhole = WHOLE.test(wordsOf(titles[map[key] ?? -1]));
     if (repeated > weight * added || (isCalledWhole && repeated + alike >= added)) return false;
