@@ -3,10 +3,10 @@ import { LH, type LineColumn } from '../../documents/lines/line-columns.ts';
 import { LCOLS, moneyTotals } from '../../documents/lines/line-kinds.ts';
 import { cleanLines, linesBox } from '../../documents/lines/lines.ts';
 import { type Html, html } from '../../kernel/html.ts';
-import { DOC, S, setDOC } from '../../kernel/state.ts';
+import { DOC, setDOC } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { addDays, addMonths, NO_END, todayISO } from '../../ledger/dates.ts';
-import { contact, postableAccounts } from '../../ledger/lookups.ts';
+import { contact, openBooks } from '../../ledger/lookups.ts';
 import { cur } from '../../shell/cells.ts';
 import { lazySel } from '../../shell/choices.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -18,11 +18,8 @@ import { type ContractInput, conRec } from './contracts.ts';
 
 /** The editor of service contracts. */
 
-/** Lines take the account for contract revenue, else the first revenue account. */
-const revenueAccount = (): string =>
-  S.accounts.find((account) => account.role === 'contract_rev')?.code ??
-  postableAccounts((account) => account.type === 'revenue')[0]?.code ??
-  '';
+/** Lines take the account for contract revenue. Without one, as in a school, the account is chosen in the first line. */
+const revenueAccount = (): string => openBooks.role('contract_rev') ?? '';
 
 /** The lines of a contract are those of its invoices, without items. */
 export function addContractLines(): void {
@@ -32,7 +29,7 @@ export function addContractLines(): void {
     salesTax: { ...tax, cell: (line, at) => lazySel(at.field('tax'), 'taxes', line.tax) },
     revenue: {
       h: ['حساب الإيراد', 'Revenue account'],
-      cell: (line, at) => lazySel(at.field('acc'), 'revenueAccounts', line.acc),
+      cell: (line, at) => lazySel(at.field('acc'), 'revenueAccounts', line.acc, '—'),
     },
   } satisfies typeof LH);
   LCOLS['contract'] = {

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { LCOLS } from '../../documents/lines/line-kinds.ts';
 import { outcomeText } from '../../documents/sales/billing-outcome.ts';
 import { setClock } from '../../kernel/clock.ts';
 import { S, setCURU, type User } from '../../kernel/state.ts';
@@ -6,6 +7,8 @@ import { deleteSale } from '../../ledger/documents/sales.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import { apply } from '../activities.rules.ts';
+import { addContractLines } from './contract-form.ts';
 import { monthlyRevenue, nextBilling, type ServiceContract, unbilledOn } from './contracts.rules.ts';
 import { type ContractInput, conBillDue, conDue, conState, saveContract, setStatus } from './contracts.ts';
 import { install } from './contracts-menu.ts';
@@ -244,6 +247,15 @@ test('a contract is refused without client, title, dates and lines', () => {
     [{ lines: [{ ...line, acc: '41' }] }, 'Choose a valid account on line 1'],
   ];
   for (const [input, reason] of cases) expect(refusal(() => contract(input))).toBe(reason);
+});
+
+test('a new contract proposes the account for contract revenue, and none in a school, which has several of its own', () => {
+  addContractLines();
+  const proposed = ['services', 'education'].map((activity) => {
+    openCompany((d) => apply(d, activity));
+    return LCOLS['contract']?.blank().acc;
+  });
+  expect(proposed).toEqual(['4130', '']);
 });
 
 test('recurring revenue is what the contracts bring in a month before VAT', () => {
