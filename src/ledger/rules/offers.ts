@@ -48,6 +48,8 @@ offer({
 offer({ in: ['sales', 'orig'], of: 'sales' });
 offer({ in: ['bills', 'ct'], of: 'contacts', fits: isSupplier, needed: true });
 offer({ in: ['bills', 'lines.acc'], of: 'accounts', fits: isLineAccount });
+// The lines as they were entered in another currency, with which the editor opens the document again.
+for (const list of ['sales', 'bills'] as const) offer({ in: [list, 'fc.lines.acc'], of: 'accounts' });
 offer({
   in: ['vouchers', 'ct'],
   of: 'contacts',
