@@ -76,6 +76,16 @@ export function vatHint(kind: EditedDocument['kind']): Html | false {
   return ctyP().vat > 0 && html`<p class="hint">${text}</p>`;
 }
 
+/** An amount in advance that is entered on an account never pays the invoice. */
+export const advanceHint = (): Html => html`
+  <p class="hint">
+    ${L(
+      'ما يدفعه عميل مقدماً سجّله باسم العميل، لا على حساب مثل «إيرادات مقبوضة مقدماً»: عندها يُخصم من فاتورته القادمة.',
+      'What a customer pays in advance belongs to the customer, not on an account such as “Revenue received in advance”: then it pays the next invoice.',
+    )}
+  </p>
+`;
+
 export function vLinesHTML(): Html {
   const { kind, lines } = DOC as EditedDocument;
   const hint = L(
@@ -97,6 +107,7 @@ export function vLinesHTML(): Html {
         </dl>
       </div>
       ${vatHint(kind)}
+      ${isReceipt(kind) && advanceHint()}
       ${
         !lines[0]?.acc &&
         cashAccounts().length > 1 &&

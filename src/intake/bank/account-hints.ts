@@ -1,4 +1,4 @@
-import { vatHint } from '../../documents/vouchers/voucher-lines.ts';
+import { advanceHint, vatHint } from '../../documents/vouchers/voucher-lines.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { openInvoices } from '../../ledger/balances/past-balances.ts';
@@ -40,8 +40,10 @@ function accountWarning({ amt }: Readonly<BankLine>, code: string): string | fal
 export function accountHints(line: Readonly<BankLine>, code: string): Html {
   const warning = accountWarning(line, code);
   const received = line.amt > 0;
+  const { type, role: system, cash } = acc(code) ?? {};
   return html`
     ${warning && html`<p class="warn">${warning}</p>`}
-    ${acc(code)?.type === (received ? 'revenue' : 'expense') && vatHint(received ? 'rcpt' : 'pay')}
+    ${type === (received ? 'revenue' : 'expense') && vatHint(received ? 'rcpt' : 'pay')}
+    ${received && type === 'liability' && !system && !cash && advanceHint()}
   `;
 }

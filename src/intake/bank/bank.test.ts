@@ -601,6 +601,7 @@ describe('posting', () => {
 test.each<[amount: number, account: string, warning: string | undefined]>([
   [700, '4101', 'Customers owe 400.00'],
   [700, '2201', undefined],
+  [700, '2108', undefined],
   [-700, '4101', 'A refund to a customer'],
   [-700, '2108', 'If this is an instalment of a loan'],
   [-700, '2104', undefined],
@@ -613,6 +614,7 @@ test.each<[amount: number, account: string, warning: string | undefined]>([
   const shown = String(accountHints(line, account));
   expect(shown.includes('class="warn"')).toBe(!!warning);
   expect(shown).toContain(warning ?? '');
+  expect(shown.includes('pays in advance')).toBe(amount > 0 && account === '2108');
 });
 
 test('the routing of a user', () => {
