@@ -19,7 +19,7 @@ import { codeAndName } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
 import { isDate } from '../basics.rules.ts';
 import { empNm } from '../module-kit.ts';
-import { daysOverpaid } from '../pay/salary-days.rules.ts';
+import { daysOverpaid, unpaidIncluded } from '../pay/salary-days.rules.ts';
 import type { FinalSettlement } from '../records.rules.ts';
 import { EOS_R, own } from '../tables.rules.ts';
 import { reasonOptions, years } from './award-calculator.ts';
@@ -91,6 +91,10 @@ const salaryDaysNote = (date: string): Html => html`
   </p>
 `;
 
+const unpaidNote = (days: number): Html => html`
+  <p class="warn">${L(`استبعد أيام الغياب والإجازة بدون راتب: ${days}`, `Leave out absence and unpaid leave: ${days}`)}</p>
+`;
+
 const overpaidNote = (days: number): Html => html`
   <p class="warn">
     ${L(
@@ -131,9 +135,11 @@ function summary(): Html {
   const person = employee(figures?.emp);
   if (!figures || !person) return html``;
   const overpaid = daysOverpaid(S, person, figures.date);
+  const unpaid = unpaidIncluded(S, person, figures, todayISO());
   const award = html`(${years(figures.years, 2)} · ${pmPct(figures.factor)})`;
   return html`
     ${sumOf({ ...figures, no: '', status: 'draft', at: '' }, leaveDays(figures.leaveDays), award)}
+    ${unpaid > 0 && unpaidNote(unpaid)}
     ${figures.salDays > 0 && salaryDaysNote(figures.date)}
     ${overpaid > 0 && overpaidNote(overpaid)}
     ${!!person.end && figures.date > person.end && laterNote(person.end)}

@@ -21,7 +21,8 @@ export interface AdjustmentFlags {
 }
 
 export interface MonthlyPay extends PayAdjustments {
-  info: { worked: number; att?: AttendanceSummary; unpaid?: number; sick?: number };
+  /** `rest` is what pay items would deduct above the month's pay. */
+  info: { worked: number; att?: AttendanceSummary; unpaid?: number; sick?: number; rest?: number };
 }
 
 const LIMITED = ['absDed', 'lateDed', 'lvDed', 'pen'] as const;
@@ -52,7 +53,8 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
     for (const [date, day] of days) {
       if (day.st !== 'P' || !(day.late || day.early || day.ot)) continue;
       const hours = number(settingsOn(d, date).hours) || 8;
-      lost += (day.late + day.early) / 60 / hours;
+      // A shift may be longer than the standard hours.
+      lost += Math.min(1, (day.late + day.early) / 60 / hours);
       overtime += day.ot / hours;
     }
     pay.absDed = money(month.absent * dayPay);
@@ -79,7 +81,10 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
   // Deductions never take more than the month's pay. Days that aren't paid here stay as they are: `daysPaid` counts the others.
   const cut = money(LIMITED.reduce((total, name) => total + pay[name], 0));
   const room = money(gross + pay.ot + pay.add - pay.proDed);
-  if (cut > room) for (const name of LIMITED) pay[name] = money((pay[name] * room) / cut);
+  if (cut > room) {
+    pay.info.rest = money(Math.min(pay.pen, cut - room));
+    for (const name of LIMITED) pay[name] = money((pay[name] * room) / cut);
+  }
   const { basic, housing, transport, other } = employee;
   const earned = [basic, housing, transport, other, pay.ot, pay.add].reduce<number>((total, part) => total + number(part), 0);
   const excess = money(DEDUCTIONS.reduce((total, name) => total + pay[name], 0) - earned);

@@ -9,7 +9,7 @@ import { leavesWithoutPay } from '../leave/leave.rules.ts';
 import type { FinalSettlement, Leave, Loan, PayItem } from '../records.rules.ts';
 import { loansDue, loansLeft, payAdj } from './pay.rules.ts';
 import { daysForPayroll, daysPaid } from './salary-days.rules.ts';
-import { type UnpaidWork, unpaidWork } from './unpaid-work.rules.ts';
+import { draftOf, type UnpaidWork, unpaidWork } from './unpaid-work.rules.ts';
 
 /**
  * What happened after a payroll draft was prepared, and is not in it: pay items, absence and leave, advances, final
@@ -120,7 +120,10 @@ export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGap
   );
   const idsOf = (test: (employee: Employee, line: PayLine | undefined) => boolean): string[] =>
     d.employees.filter((employee) => test(employee, lineOf.get(employee.id))).map(({ id }) => id);
-  const partMonth = idsOf((employee, line) => !!line && !line.proDed && payAdj(d, employee, period, {}).proDed > 0);
+  const partMonth = idsOf((employee, line) => {
+    const end = draftOf(d, employee.id)?.date ?? employee.end ?? '';
+    return !!line && !line.proDed && payAdj(d, { ...employee, end }, period, {}).proDed > 0;
+  });
   return {
     items: d.payItems.filter((item) => item.period === period && !hasItem(run, item)),
     loans: d.loans.filter(({ id }) => due.some((loan) => loan.id === id)),

@@ -11,14 +11,14 @@ import { datesText, missingText } from '../attendance/attendance-gaps.ts';
 import { wage } from '../basics.rules.ts';
 import { empNm } from '../module-kit.ts';
 import { own } from '../tables.rules.ts';
-import { loansLeft } from './pay.rules.ts';
+import { loansLeft, payAdj } from './pay.rules.ts';
 import { PI_T } from './pay-items.ts';
 import { type PayrollGaps, payrollGaps } from './payroll-gaps.rules.ts';
 import { type UnpaidWork, undatedLeavers } from './unpaid-work.rules.ts';
 
 /**
  * What employees owe without instalments, so that a draft doesn't deduct it: advances that were paid by an ordinary voucher,
- * also on the account of all employees, and social insurance of months without pay.
+ * also on the account of all employees, social insurance of months without pay, and the part of pay items above the pay.
  */
 export function undeductedText(run: Readonly<PayrollRun>): string {
   if (!isOpenDraft(run)) return '';
@@ -39,6 +39,11 @@ export function undeductedText(run: Readonly<PayrollRun>): string {
     const held = ded ? 0 : balanceOf(emp, 'adv');
     return held > halfUnit() ? r2(held - inInstalments(emp)) : 0;
   });
+  const flags = { att: true, leave: true, var: true, today: todayISO() };
+  const abovePay = named(({ emp, gross }) => {
+    const person = gross <= 0 && employee(emp);
+    return (person && payAdj(S, person, run.period, flags).info.rest) || 0;
+  });
   const debts = named(({ emp }) => -balanceOf(emp, 'cur'));
   const general = role('emp_adv');
   const deducted = sum(run.lines, ({ emp, ded }) => advanceAccount(emp, openBooks) === general && ded);
@@ -53,6 +58,11 @@ export function undeductedText(run: Readonly<PayrollRun>): string {
       L(
         `سلف بلا أقساط: ${advances}. أدخل ما يُستقطع منها هذا الشهر في عمود «السلف».`,
         `Advances without instalments: ${advances}. Enter what to deduct this month in the column "Advances".`,
+      ),
+    abovePay &&
+      L(
+        `لم يُخصم لأنه أكبر من راتب الشهر: ${abovePay}. لخصمه أضفه بنداً للشهر القادم في «المؤثرات والسلف».`,
+        `Not deducted, as it is more than the month's pay: ${abovePay}. To deduct it, add it as an item for the next month under "Pay items & advances".`,
       ),
     debts &&
       L(
@@ -164,8 +174,8 @@ export function gapsText(run: Readonly<PayrollRun> | undefined, withAdvice = fal
     raised.length && raisedText(raised, withAdvice),
     ...partMonth.map((id) =>
       L(
-        `المسير يدفع شهراً كاملاً لـ ${empNm(id)}، وخدمته لا تغطي إلا جزءاً منه.`,
-        `The payroll pays ${empNm(id)} for the whole month, of which only a part is employment.`,
+        `المسير يدفع شهراً كاملاً لـ ${empNm(id)}، وخدمته لا تغطي إلا جزءاً منه. إن كانت المخالصة النهائية مسودة فرحّلها ثم أعد احتساب المسير.`,
+        `The payroll pays ${empNm(id)} for the whole month, of which only a part is employment. If the final settlement is a draft, post it, then recalculate.`,
       ),
     ),
     ...settlements.map(({ emp, no }) =>

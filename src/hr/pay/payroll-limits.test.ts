@@ -16,7 +16,7 @@ import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
 import { addPayItem } from './pay-items.ts';
 import { gapsText, undeductedText } from './payroll-gaps.ts';
 import { install as installPayroll, recalcPayroll } from './payroll-link.ts';
-import { daysOverpaid } from './salary-days.rules.ts';
+import { daysOverpaid, unpaidIncluded } from './salary-days.rules.ts';
 
 /** Months in which the deductions reach the pay, and payrolls that meet a final settlement. */
 
@@ -175,6 +175,50 @@ test('a draft says when somebody has left since, until it is calculated again', 
   expect(gapsText(run)).toMatch('pays Salem for the whole month');
   recalcPayroll(run.id);
   expect([gapsText(run), run.lines[0]?.gross]).toEqual(['', 4000]);
+});
+
+test('a draft says that a leaver is paid the whole month while the final settlement is a draft', () => {
+  open('SA', 6000);
+  const draft = saveSettlement(leaving);
+  const run = preparePayroll('2026-06');
+  expect([gapsText(preparePayroll('2026-05')), gapsText(run)]).toEqual(['', expect.stringMatching(/pays Salem for .* post it/)]);
+  postSettlement(draft.id);
+  recalcPayroll(run.id);
+  expect([gapsText(run), run.lines[0]?.gross]).toEqual(['', 4000]);
+});
+
+test('a draft names what is left of deductions above the pay', () => {
+  open('SA', 6000);
+  const deduct = (amount: number) => addPayItem({ emp: 'e1', period: '2026-06', kind: 'ded', type: 'other', amount });
+  deduct(5500);
+  const run = preparePayroll('2026-06');
+  deduct(15000);
+  expect(undeductedText(run)).toBe('');
+  recalcPayroll(run.id);
+  expect(undeductedText(run)).toMatch(/: Salem .?14,500\.00/);
+  // Absence comes first: it leaves less pay to deduct from.
+  saveDay('e1', '2026-06-08', { st: 'A', in: '', out: '', ot: 0, note: '' });
+  recalcPayroll(run.id);
+  expect(undeductedText(run)).toMatch(/^Not deducted, as it is more than the month's pay: Salem .?14,700\.00/);
+});
+
+test('who goes home soon after a long shift began loses one day', () => {
+  open('SA', 6000);
+  S.shifts.push({ id: 's', ar: 's', en: 's', start: '07:00', end: '19:00', days: [0, 1, 2, 3, 4, 5, 6] });
+  person().shift = 's';
+  saveDay('e1', '2026-06-08', { st: '', in: '07:00', out: '08:30', ot: 0, note: '' });
+  saveDay('e1', '2026-06-09', { st: '', in: '07:00', out: '13:00', ot: 0, note: '' });
+  expect(preparePayroll('2026-06').lines[0]?.lateDed).toBe(200 + 150);
+});
+
+test('the salary days of a settlement include absence and unpaid leave until they are left out or deducted', () => {
+  open('SA', 6000);
+  saveDay('e1', '2026-06-08', { st: 'A', in: '', out: '', ot: 0, note: '' });
+  recordLeave({ emp: 'e1', type: 'unpaid', from: '2026-06-10', to: '2026-06-10', note: '' });
+  const included = () => [20, 18, 0].map((salDays) => unpaidIncluded(S, person(), { date: '2026-06-20', salDays }, '2026-06-20'));
+  expect(included()).toEqual([2, 0, 0]);
+  postPayroll(preparePayroll('2026-06').id);
+  expect(included()).toEqual([0, 0, 0]);
 });
 
 test('leave that was approved for after the last working day is paid out', () => {

@@ -78,9 +78,25 @@ export function settledPart(d: CompanyData, line: PayLine, period: string): { da
 }
 
 /** The days of a month up to a last working day that have no pay, for absence or leave. */
-function daysUnpaid(d: CompanyData, employee: Employee, lastDay: string, period: string): number {
-  const { absent } = attSum(d, { ...employee, active: true, end: lastDay }, period);
+function daysUnpaid(d: CompanyData, employee: Employee, lastDay: string, period: string, today?: string): number {
+  const { absent } = attSum(d, { ...employee, active: true, end: lastDay }, period, today);
   return absent + sum(leavesWithoutPay(d, employee.id, `${period}-01`, lastDay), ({ days }) => days);
+}
+
+/**
+ * The days of absence and unpaid leave that the salary days of a settlement include. Once the month's payroll is posted, it has
+ * deducted them.
+ */
+export function unpaidIncluded(
+  d: CompanyData,
+  employee: Employee,
+  { date, salDays }: Pick<FinalSettlement, 'date' | 'salDays'>,
+  today: string,
+): number {
+  const period = ymOf(date);
+  if (!salDays || d.payrolls.some((run) => run.status === 'posted' && run.period === period)) return 0;
+  const unpaid = Math.round(daysUnpaid(d, employee, date, period, today));
+  return salDays > payDays({ ...employee, end: date }, period) - unpaid ? unpaid : 0;
 }
 
 /** The salary days after a last working day that posted payrolls have paid already. */

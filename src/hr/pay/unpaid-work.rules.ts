@@ -46,7 +46,7 @@ const latestPosted = (d: CompanyData, before: string): PayrollRun[] =>
 
 const isOvertime = ({ type }: PayItem): boolean => type === 'ot';
 
-const draftOf = (d: CompanyData, id: string): FinalSettlement | undefined =>
+export const draftOf = (d: CompanyData, id: string): FinalSettlement | undefined =>
   d.settlements.find(({ emp, status }) => emp === id && status === 'draft');
 
 const daysOf = (d: CompanyData, { lines, period }: Readonly<PayrollRun>, today: string): Months => {
@@ -132,6 +132,8 @@ export function unpaidWork(d: CompanyData, run: Readonly<PayrollRun>, today: str
   const work: UnpaidWork = {
     overtime: [],
     stayed: forgottenHours(d, months, period).filter(({ emp }) => !hasItem(emp, isOvertime)),
+  // Owners may have a record without pay.
+  const paid = new Map([...months].filter(([employee]) => wage(employee) > 0));
     // Owners may have a record without pay.
     unrecorded: missingRecords(new Map([...months].filter(([employee]) => wage(employee) > 0))),
     leavers: [],
