@@ -13,15 +13,18 @@ const ATT_L: Readonly<Record<string, readonly [ar: string, en: string]>> = {
   H: ['ع', 'H'],
 };
 
-/** A day in a cell: its letter, or the minutes of lateness. */
+/** The minutes that are missing at the start and at the end of the shift. */
+const minutesLost = (day: DayStatus): number => (day.st === 'P' ? day.late + day.early : 0);
+
+/** A day in a cell: its letter, or the minutes that are missing. */
 export function attLab(day: DayStatus): string {
-  if (day.st === 'P' && day.late) return `${day.late}′`;
+  if (minutesLost(day)) return `${minutesLost(day)}′`;
   const label = own(ATT_L, day.st);
   return label ? L(...label) : '';
 }
 
 /** The style of a day. */
-export const dayClass = (day: DayStatus): string => (day.st === '-' ? 'gone' : day.st === 'P' && day.late ? 'late' : day.st);
+export const dayClass = (day: DayStatus): string => (day.st === '-' ? 'gone' : minutesLost(day) ? 'late' : day.st);
 
 /** Clock-in and clock-out, with dots for a missing one; empty without both. */
 export const timesOf = (day: AttendanceDay | undefined): string =>

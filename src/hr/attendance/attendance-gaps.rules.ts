@@ -3,16 +3,15 @@ import { dow, mins, roundHours } from '../basics.rules.ts';
 import { type EffectiveShift, shiftOf } from '../leave/leave.rules.ts';
 import { attDays, type DayStatus } from './attendance.rules.ts';
 
-/** Gaps in the attendance of a month that change the pay: missing records and overtime without approval. */
+/** What may change the pay of a month by mistake: missing records, wrong working hours, overtime without approval. */
 
-export interface MissingRecords {
-  /** Days on which most employees have no record: a holiday or a clock file was forgotten. */
+/** Days that cost pay, but are rarely the employees' own fault. */
+export interface CommonDays {
+  /** Days that concern most employees. */
   dates: string[];
-  /** Employees without any record in the month, such as managers who never clock in. */
+  /** Employees whom most of the month or all of it concerns. */
   people: Employee[];
 }
-
-const isAssumed = (day: DayStatus): boolean => day.st === 'A' && !!day.auto;
 
 /** The days of a month by employee. */
 export type Months = ReadonlyMap<Employee, ReadonlyMap<string, DayStatus>>;
@@ -20,26 +19,55 @@ export type Months = ReadonlyMap<Employee, ReadonlyMap<string, DayStatus>>;
 export const daysByEmployee = (d: CompanyData, employees: readonly Employee[], period: string, today: string): Months =>
   new Map(employees.map((employee) => [employee, attDays(d, employee, period, today)]));
 
-/** The missing records that count as absence, though hardly anybody was absent. */
-export function missingRecords(months: Months): MissingRecords {
+/**
+ * The days on which a test holds for most employees. Those for whom it holds on many days are named instead: `isNamed` tells from the
+ * number of these days and of all recorded ones.
+ */
+function commonDays(
+  months: Months,
+  test: (day: DayStatus) => boolean,
+  isNamed: (found: number, recorded: number) => boolean,
+): CommonDays {
   const people: Employee[] = [];
-  const counts = new Map<string, { absent: number; present: number }>();
+  const counts = new Map<string, { found: number; present: number }>();
   for (const [employee, days] of months) {
     const recorded = [...days.values()].filter((day) => day.st === 'P' || day.st === 'A');
-    if (recorded.length && recorded.every(isAssumed)) {
+    if (isNamed(recorded.filter(test).length, recorded.length)) {
       people.push(employee);
       continue;
     }
     for (const [date, day] of days) {
-      const count = counts.get(date) ?? { absent: 0, present: 0 };
-      if (isAssumed(day)) count.absent++;
-      if (day.st === 'P') count.present++;
+      const count = counts.get(date) ?? { found: 0, present: 0 };
+      if (test(day)) count.found++;
+      else if (day.st === 'P') count.present++;
       counts.set(date, count);
     }
   }
-  const dates = [...counts].filter(([, { absent, present }]) => absent >= 2 && absent > 2 * present).map(([date]) => date);
+  const dates = [...counts].filter(([, { found, present }]) => found >= 2 && found > 2 * present).map(([date]) => date);
   return { dates, people };
 }
+
+/**
+ * The missing records that count as absence, though hardly anybody was absent: a holiday or a clock file was forgotten, or a manager
+ * never clocks in.
+ */
+export const missingRecords = (months: Months): CommonDays =>
+  commonDays(
+    months,
+    (day) => day.st === 'A' && !!day.auto,
+    (missing, recorded) => missing > 0 && missing === recorded,
+  );
+
+/** In minutes. */
+const SHORT_DAY = 30;
+
+/** Days with so much lateness and early leaving that other working hours may have applied, such as those of Ramadan. */
+export const shortDays = (months: Months): CommonDays =>
+  commonDays(
+    months,
+    (day) => day.st === 'P' && day.late + day.early >= SHORT_DAY,
+    (short, recorded) => short > Math.max(4, recorded / 2),
+  );
 
 /** In minutes. Leaving a little later is no overtime. */
 const SHORTEST_OVERTIME = 30;

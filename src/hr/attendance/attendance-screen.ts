@@ -122,7 +122,7 @@ function sheet(): ViewResult {
     ...dates.map((date) => dayColumn(date, monthOf)),
     { h: L('حضور', 'Pres.'), n: true, f: (person) => Q(sumOf(person).present) },
     { h: L('غياب', 'Abs.'), n: true, f: (person) => absences(sumOf(person).absent) },
-    { h: L('تأخير د', 'Late m'), n: true, f: (person) => Q(sumOf(person).late) },
+    { h: L('تأخير د', 'Late m'), n: true, f: (person) => Q(sumOf(person).late + sumOf(person).early) },
     { h: L('إضافي س', 'OT h'), n: true, f: (person) => Q(sumOf(person).ot) },
     { h: L('غير معتمد س', 'Unappr. h'), n: true, f: (person) => Q(hoursStayed(S, person, monthOf(person).days)) },
   ];
@@ -142,8 +142,8 @@ function sheet(): ViewResult {
       </div>
       <p class="hint">
         ${L(
-          'ح حاضر · غ غائب · إ إجازة · ع عطلة رسمية · الرقم = دقائق التأخير. اضغط على الخلية للتعديل.',
-          'P present · A absent · L leave · H public holiday · number = late minutes. Click a cell to edit.',
+          'ح حاضر · غ غائب · إ إجازة · ع عطلة رسمية · الرقم = دقائق التأخير والانصراف المبكر. اضغط على الخلية للتعديل.',
+          'P present · A absent · L leave · H public holiday · number = minutes late or left early. Click a cell to edit.',
         )}
       </p>
     `,

@@ -33,7 +33,7 @@ function attendanceTab(employee: Employee): Html {
     ${kpis([
       [L('حضور', 'Present'), Q(sum.present)],
       [L('غياب', 'Absent'), Q(sum.absent)],
-      [L('دقائق التأخير', 'Late minutes'), Q(sum.late)],
+      [L('دقائق التأخير', 'Late minutes'), Q(sum.late + sum.early)],
       [L('ساعات إضافية', 'Overtime hours'), Q(sum.ot)],
       [L('أيام الإجازة', 'Leave days'), Q(sum.leave)],
     ])}

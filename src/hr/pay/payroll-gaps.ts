@@ -7,7 +7,7 @@ import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
 import { advanceAccount } from '../../ledger/posting/payroll-entry.ts';
 import type { PayLine, PayrollRun } from '../../ledger/records.ts';
-import { datesText, missingText } from '../attendance/attendance-gaps.ts';
+import { datesText, missingText, shortText } from '../attendance/attendance-gaps.ts';
 import { wage } from '../basics.rules.ts';
 import { empNm } from '../module-kit.ts';
 import { own } from '../tables.rules.ts';
@@ -85,10 +85,14 @@ export function undatedText(run: Readonly<PayrollRun>): string {
 }
 
 /** The work that a draft leaves unpaid, and how to have it paid. */
-function unpaidText({ overtime, stayed, unrecorded, leavers, starters }: UnpaidWork, withAdvice: boolean): (string | false)[] {
+function unpaidText(
+  { overtime, stayed, unrecorded, short, leavers, starters }: UnpaidWork,
+  withAdvice: boolean,
+): (string | false)[] {
   const days = listed(overtime.map(({ emp, dates }) => `${empNm(emp)} (${datesText(dates)})`));
   const hours = listed(stayed.map(({ emp, hours }) => `${empNm(emp)} (${ltr(hours)} ${L('س', 'h')})`));
   const absent = missingText(unrecorded);
+  const late = shortText(short);
   const lastDays = listed(leavers.map(({ emp, lastDay }) => `${empNm(emp)} (${L('حتى', 'until')} ${datesText([lastDay])})`));
   const missed = listed(starters.map(({ emp, amount }) => `${empNm(emp)} ${ltr(fmt(amount))}`));
   const advice = (ar: string, en: string): string => (withAdvice ? ` ${L(ar, en)}` : '');
@@ -116,6 +120,12 @@ function unpaidText({ overtime, stayed, unrecorded, leavers, starters }: UnpaidW
         advice(
           'في كشف الحضور سجّل العطلة الرسمية، أو استورد ملف جهاز البصمة، أو اختر «تعبئة الحضور».',
           'In the attendance sheet, record the public holiday, import the file of the clock device or choose "Fill present".',
+        ),
+    !!late &&
+      late +
+        advice(
+          'إن كانت ساعات العمل غير ذلك فأدخلها مع أول يوم لها في إعدادات الموارد البشرية، أو أسند إلى الموظف وردية بها. وإن سُمح لموظف بالانصراف مبكراً فاجعل حالة اليوم في كشف الحضور «حاضر في الموعد». ثم أعد احتساب المسير.',
+          'If the working hours were different, enter them with their first day in the HR settings, or give the employee a shift with them. If somebody was allowed to leave early, set the day to "Present, on time" in the attendance sheet. Then recalculate.',
         ),
     !!lastDays &&
       L(

@@ -3,11 +3,12 @@ import { sum } from '../../ledger/money.ts';
 import type { CompanyData, Employee, PayrollRun } from '../../ledger/records.ts';
 import { attRec, type DayStatus } from '../attendance/attendance.rules.ts';
 import {
+  type CommonDays,
   daysByEmployee,
   hoursStayed,
-  type MissingRecords,
   type Months,
   missingRecords,
+  shortDays,
 } from '../attendance/attendance-gaps.rules.ts';
 import { wage } from '../basics.rules.ts';
 import type { FinalSettlement, PayItem } from '../records.rules.ts';
@@ -22,7 +23,9 @@ export interface UnpaidWork {
   /** Hours after the end of the shift that nobody has approved, by employee. */
   stayed: { emp: string; hours: number }[];
   /** Missing records that are deducted as absence. */
-  unrecorded: MissingRecords;
+  unrecorded: CommonDays;
+  /** Lateness and early leaving that wrong working hours may have caused. */
+  short: CommonDays;
   /** Employees who left, or were deactivated, before they were paid for their last days. */
   leavers: { emp: string; lastDay: string }[];
   /** New employees whose first months were posted without them, and what they have earned then. */
@@ -129,13 +132,13 @@ export function unpaidWork(d: CompanyData, run: Readonly<PayrollRun>, today: str
   const hasItem = (id: string, test: (item: PayItem) => boolean): boolean => earned.some((item) => item.emp === id && test(item));
 
   const months = daysOf(d, run, today);
+  // Owners may have a record without pay.
+  const paid = new Map([...months].filter(([employee]) => wage(employee) > 0));
   const work: UnpaidWork = {
     overtime: [],
     stayed: forgottenHours(d, months, period).filter(({ emp }) => !hasItem(emp, isOvertime)),
-  // Owners may have a record without pay.
-  const paid = new Map([...months].filter(([employee]) => wage(employee) > 0));
-    // Owners may have a record without pay.
-    unrecorded: missingRecords(new Map([...months].filter(([employee]) => wage(employee) > 0))),
+    unrecorded: missingRecords(paid),
+    short: shortDays(paid),
     leavers: [],
     starters: [],
   };

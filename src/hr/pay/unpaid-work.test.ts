@@ -186,6 +186,41 @@ test('where missing times count as absence, a draft names forgotten days and peo
   expect([july(), deducted()]).toEqual(['', [0, 0, 100, 0, 0]]);
 });
 
+describe('a draft names lateness and early leaving that wrong hours have caused', () => {
+  const workdays = [...datesFrom('2026-07-01', '2026-07-30')].filter((date) => ![5, 6].includes(new Date(date).getUTCDay()));
+  /** The hours at which somebody leaves, who comes at eight; on other days at five. */
+  const leaves = (emp: string, out: string, days = workdays): void => {
+    completed(importClockDays(workdays.map((date) => ({ emp, date, in: '08:00', out: days.includes(date) ? out : '17:00' }))));
+  };
+
+  test.each<[string, () => unknown, text: string]>([
+    ['a month by other hours', () => ['Salem', 'Mona'].map((emp) => leaves(emp, '16:00')), 'most days for Salem, Mona'],
+    [
+      'everybody sent home before a holiday',
+      () => ['Salem', 'Mona'].map((emp) => leaves(emp, '13:00', ['2026-07-16'])),
+      '16 Jul for most employees',
+    ],
+    [
+      'one of three who works until four',
+      () => [hired('Ali'), leaves('Ali', '16:00'), leaves('Salem', '17:00'), leaves('Mona', '17:00')],
+      'most days for Ali',
+    ],
+  ])('%s', (_, happens, text) => {
+    happens();
+    expect(july()).toContain(`Coming late and leaving early are deducted: ${text}. If`);
+    S.shifts.push({ id: 's', ar: 's', en: 's', start: '08:00', end: '13:00', days: [0, 1, 2, 3, 4] });
+    for (const employee of S.employees) employee.shift = 's';
+    recalculated('Salem');
+    expect(july()).not.toContain('Coming late');
+  });
+
+  test('but not somebody who is late on some days, nor a few minutes of everybody', () => {
+    leaves('Salem', '15:00', workdays.slice(0, 8));
+    leaves('Mona', '16:40');
+    expect(july()).toBe('');
+  });
+});
+
 test('who joined after the payroll and left in the same month is named once, until a settlement pays the days', () => {
   hired('Ali', { hire: '2026-06-26', end: '2026-06-28' });
   expect(july()).toMatch("whose last days aren't paid: Ali (until 28 Jun). To pay them, enter the days in the final settlement");

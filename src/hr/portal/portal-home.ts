@@ -115,6 +115,7 @@ const tile = (name: string, figure: Piece, more: Piece, tab?: string): Html => {
 function tiles({ balance, reqs, slips, month }: PortalView): Html {
   const open = reqs.filter(({ status }) => status === 'mgr' || status === 'hr').length;
   const [last] = slips;
+  const minutes = month.late + month.early;
   return html`
     <section class="four">
       ${tile(
@@ -128,7 +129,7 @@ function tiles({ balance, reqs, slips, month }: PortalView): Html {
       ${tile(
         L('أيام الحضور هذا الشهر', 'Days present this month'),
         month.present,
-        L(`غياب ${month.absent} · تأخير ${month.late} د`, `absent ${month.absent} · late ${month.late}m`),
+        L(`غياب ${month.absent} · تأخير ${minutes} د`, `absent ${month.absent} · late ${minutes}m`),
       )}
     </section>
   `;
