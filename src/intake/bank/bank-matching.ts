@@ -11,6 +11,7 @@ import { type Keyword, keywordsOf } from './bank-keywords.ts';
 import { type Context, SOURCES } from './bank-sources.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
 import { cardsOnTheWay, isCardPayment, mayPaySale, namesCards, takePayment } from './card-sales.ts';
+import { cashBoxes } from './cash-deposits.ts';
 import { type EntryMatches, matchEntries, type Named, UNSURE } from './entry-matches.ts';
 import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './line-names.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
@@ -49,6 +50,7 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
     cardKeywords: keywords.filter(isForCards),
     sideOf: (amount) => sides.get(amount > 0) as Side,
     books,
+    boxes: yield* cashBoxes(lines),
     found: new Map(),
     unsure: new Set(),
   };

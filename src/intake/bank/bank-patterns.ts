@@ -26,7 +26,7 @@ const SMALL = 100;
 const FEES = ['رسوم', 'عمولة', 'fee', 'fees', 'charge', 'charges', 'commission'].map(bNorm);
 
 /** Finds words that stand alone, in texts from `bNorm`. Arabic ones may follow a preposition or the article. */
-const anyOf = (words: readonly string[]): RegExp =>
+export const anyOf = (words: readonly string[]): RegExp =>
   new RegExp(`(?:^|[^\\p{L}])و?(?:لل|[بل]?(?:ال)?)(?:${words.map(bNorm).join('|')})(?!\\p{L})`, 'u');
 
 const BK_PAT = (

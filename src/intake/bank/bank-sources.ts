@@ -5,6 +5,7 @@ import { type Keyword, ruleFor } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { numberOf } from './bank-suggestion.ts';
 import { isCardPayment } from './card-sales.ts';
+import { type CashBoxes, fromCashBox, isCashDeposit } from './cash-deposits.ts';
 import { type EntryMatches, UNSURE } from './entry-matches.ts';
 import { isNamed, partiesIn, type ReadLine, type Side } from './line-names.ts';
 import { fromAwaited } from './own-transfers.ts';
@@ -19,6 +20,7 @@ export interface Context extends EntryMatches {
   sideOf: (amount: number) => Side;
   /** What the books hold on each account and no line stands for yet, by amount. */
   books: Map<string, Map<number, BankBookItem[]>>;
+  boxes: CashBoxes;
 }
 
 type Source = (read: ReadLine, context: Context) => BankSuggestion | undefined;
@@ -105,5 +107,6 @@ export const SOURCES: readonly Source[] = [
   fromNameOrAmount,
   // Not for a "DEPOSIT", which has the letters of "POS".
   (read, { cardKeywords }) => (isCardPayment(read.line, read.text) ? fromRule(read, cardKeywords) : undefined),
+  ({ line, text }, { boxes }) => (isCashDeposit(line.amt, text) ? fromCashBox(line, boxes) : undefined),
   ({ line, text }) => (line.amt > 0 ? undefined : fromNarrative(text, -line.amt)),
 ];
