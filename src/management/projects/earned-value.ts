@@ -1,5 +1,7 @@
+import { S } from '../../kernel/state.ts';
 import { type ProjectProfit, projectMap } from '../../ledger/balances/projects.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { acc, entry } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Project } from '../../ledger/records.ts';
 import { billedByProject, type ProjectBilling, pmBilling } from './project-invoices.ts';
@@ -39,14 +41,14 @@ export interface ProjectMetrics {
   VAC: number;
   /** Accounting progress by cost, a fraction. */
   POC: number;
-  /** Revenue earned by this progress. */
+  /** Revenue earned by this progress, or by a closed project. */
   earned: number;
   /** Revenue recorded in the books. */
   recog: number;
   /** Earned but not recorded; negative: recorded ahead of progress. */
   adj: number;
   bill: ProjectBilling;
-  /** Forecast margin, and its share of the contract value. */
+  /** Forecast margin, and its share of the contract value; of a closed project, that of what it has earned. */
   fMargin: number;
   fmPct: number | undefined;
   /** Number of late tasks. */
@@ -82,8 +84,24 @@ function estimateAtCompletion(BAC: number, AC: number, CPI: number | undefined):
   return CPI ? r2(BAC / CPI) : Math.max(BAC, AC);
 }
 
+/** The part of each project's revenue that comes from entries by stage of completion, without those that were reversed. */
+function adjustedByProject(asOf: string): Map<string, number> {
+  const adjusted = new Map<string, number>();
+  for (const { status, date, lines, revenueOf, reversalOf } of S.entries) {
+    const id = revenueOf ?? (reversalOf && entry(reversalOf)?.revenueOf);
+    if (!id || status !== 'posted' || date > asOf) continue;
+    const own = lines.filter((line) => line.proj === id && acc(line.acc)?.type === 'revenue');
+    adjusted.set(id, (adjusted.get(id) ?? 0) + sum(own, ({ dr, cr }) => cr - dr));
+  }
+  return adjusted;
+}
+
 /** What the books say of all projects up to a date. Read it once for several projects. */
-const projectBooks = (asOf: string) => ({ profits: projectMap({ to: asOf }), billed: billedByProject(asOf) });
+const projectBooks = (asOf: string) => ({
+  profits: projectMap({ to: asOf }),
+  billed: billedByProject(asOf),
+  adjusted: adjustedByProject(asOf),
+});
 
 export function pmMetrics(p: Readonly<Project>, asOf: string = todayISO(), books = projectBooks(asOf)): ProjectMetrics {
   const pl = books.profits.get(p.id) ?? { rev: 0, cost: 0, margin: 0 };
@@ -95,10 +113,14 @@ export function pmMetrics(p: Readonly<Project>, asOf: string = todayISO(), books
   const EV = BAC && phys !== undefined ? r2(BAC * phys) : undefined;
   const CPI = EV !== undefined && AC > 0 ? EV / AC : undefined;
   const SPI = EV !== undefined && PV !== undefined && PV > 0 ? EV / PV : undefined;
-  const EAC = estimateAtCompletion(BAC, AC, CPI);
+  const isClosed = p.status === 'closed';
+  const EAC = isClosed ? AC : estimateAtCompletion(BAC, AC, CPI);
   const POC = EAC > 0 ? pmClamp(AC / EAC) : 0;
-  const earned = r2(CV * POC);
-  const fMargin = r2(CV - EAC);
+  const bill = pmBilling(p, asOf, books.billed);
+  // Nothing more is done for a closed project, which may have been cancelled: it has earned what was billed, or recorded otherwise.
+  const earned = isClosed ? Math.max(bill.net, r2(pl.rev - (books.adjusted.get(p.id) ?? 0))) : r2(CV * POC);
+  const value = isClosed ? earned : CV;
+  const fMargin = r2(value - EAC);
   return {
     p,
     pl,
@@ -119,9 +141,9 @@ export function pmMetrics(p: Readonly<Project>, asOf: string = todayISO(), books
     earned,
     recog: pl.rev,
     adj: r2(earned - pl.rev),
-    bill: pmBilling(p, asOf, books.billed),
+    bill,
     fMargin,
-    fmPct: CV ? fMargin / CV : undefined,
+    fmPct: value ? fMargin / value : undefined,
     late: endingTasks(p).filter((task) => isLate(task, asOf)).length,
     health: healthOf({ BAC, CV, CPI, SPI, fMargin }),
     used: BAC ? AC / BAC : undefined,

@@ -41,9 +41,10 @@ function rowsOf(period: Period): Row[] {
 function figures(rows: readonly Row[]): Html {
   const total = (of: (row: Row) => number | undefined): number => sum(rows, (row) => of(row) ?? 0);
   const [revenue, costs] = [total(({ period }) => period.rev), total(({ period }) => period.cost)];
-  const [CV, EAC, BAC, AC] = [total((m) => m.CV), total((m) => m.EAC), total((m) => m.BAC), total((m) => m.AC)];
+  const [EAC, BAC, AC] = [total((m) => m.EAC), total((m) => m.BAC), total((m) => m.AC)];
   const [EV, PV] = [total((m) => m.EV), total((m) => m.PV)];
-  const [margin, variance, forecast] = [r2(revenue - costs), r2(BAC - EAC), r2(CV - EAC)];
+  const [margin, variance, forecast] = [r2(revenue - costs), r2(BAC - EAC), total((m) => m.fMargin)];
+  const value = r2(EAC + forecast);
   return figs([
     [L('إيرادات الفترة', 'Revenue in period'), M(revenue, 0), html`${L('تكاليف ', 'Costs ')}${M(costs, 0)}`],
     [L('هامش الفترة', 'Period margin'), revenue ? pmPct(margin / revenue, 1) : '—', M(margin, 0)],
@@ -57,7 +58,7 @@ function figures(rows: readonly Row[]): Html {
         ${M(BAC, 0)}
       `,
     ],
-    [L('الهامش المتوقع للمحفظة', 'Portfolio forecast margin'), CV ? pmPct(forecast / CV, 1) : '—', M(forecast, 0)],
+    [L('الهامش المتوقع للمحفظة', 'Portfolio forecast margin'), value ? pmPct(forecast / value, 1) : '—', M(forecast, 0)],
   ]);
 }
 

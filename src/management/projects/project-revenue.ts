@@ -81,7 +81,13 @@ function revenuePanel(m: ProjectMetrics): Html {
       </p>
       ${explained([
         [L('نسبة الإنجاز المحاسبية', 'Accounting progress'), pmPct(m.POC, 1), html`${M(m.AC, 0)} ÷ ${M(m.EAC, 0)}`],
-        [L('الإيراد المستحق', 'Revenue earned'), M(m.earned, 0), L('قيمة العقد × نسبة الإنجاز', 'Contract × progress')],
+        [
+          L('الإيراد المستحق', 'Revenue earned'),
+          M(m.earned, 0),
+          m.p.status === 'closed'
+            ? L('المشروع مغلق: ما فُوتر أو سُجّل له', 'Closed project: what was billed or recorded')
+            : L('قيمة العقد × نسبة الإنجاز', 'Contract × progress'),
+        ],
         [
           L('الإيراد المسجّل في الدفاتر', 'Revenue recorded'),
           M(m.recog, 0),

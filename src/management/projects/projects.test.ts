@@ -284,6 +284,43 @@ describe('revenue by stage of completion', () => {
     expect(ledgerOf(adjust(asset, '2026-03-31'))[1]).toBe('Cr Project revenue 146,808.51 · P1');
   });
 
+  test('of a closed project is what was billed, whatever its contract, budget and earlier adjustments', () => {
+    build();
+    const close = (status: string): unknown => Object.assign(tower(), { status });
+    close('closed');
+    expect(pmMetrics(tower())).toMatchObject({
+      EAC: 737_500,
+      ETC: 0,
+      earned: 740_000,
+      adj: 0,
+      fMargin: 2500,
+      fmPct: 2500 / 740_000,
+    });
+
+    close('active');
+    const more = postDraft(adjust(asset).id);
+    close('closed');
+    expect(state()).toEqual([-27_000, 27_000, 0]);
+    reverseEntry(more.id);
+    expect(state()).toEqual([0, 0, 0]);
+
+    close('active');
+    setTaskProgress('P1', 'T2', 80);
+    const less = postDraft(adjust(liability).id);
+    expect(ledgerOf(less)[0]).toBe('Dr Project revenue 25,000.00 · P1');
+    close('closed');
+    expect(state()).toEqual([25_000, 0, 25_000]);
+    // Revenue without an invoice, such as that of the till, is earned as well.
+    postEntry({
+      date: '2026-09-30',
+      lines: [
+        { acc: '1102', dr: 500 },
+        { acc: '4102', cr: 500, proj: 'P1' },
+      ],
+    });
+    expect(pmMetrics(tower())).toMatchObject({ earned: 740_500, recog: 715_500, adj: 25_000 });
+  });
+
   test('is prepared once at a time, and only where there is something to adjust', () => {
     build();
     expect(refusal(() => adjust(''))).toBe('Choose both accounts');

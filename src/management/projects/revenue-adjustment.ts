@@ -19,7 +19,7 @@ export function metricsOn(date: string, stored: Readonly<Project>): ProjectMetri
 }
 
 /** Whether the amounts follow progress that was entered by hand. As long as there is none, they follow the costs. */
-export const isByHand = ({ physSrc, phys }: ProjectMetrics): boolean => physSrc !== 'cost' && !!phys;
+export const isByHand = ({ p, physSrc, phys }: ProjectMetrics): boolean => p.status !== 'closed' && physSrc !== 'cost' && !!phys;
 
 /** Whether the difference is worth an entry. Without a budget, the progress isn't known. A finished project earns all of its contract. */
 export const needsAdjustment = ({ p, CV, BAC, POC, adj }: ProjectMetrics): boolean =>
