@@ -3,6 +3,7 @@ import type {
   BankLine,
   BankLineLink,
   BankOption,
+  BankPart,
   BankRule,
   BankStatement,
   BankSuggestion,
@@ -34,9 +35,12 @@ export const bankStatement = formOf<BankStatement>()({
   }).optional(),
 });
 
+const parts = z.array(formOf<BankPart>()({ je: text, amt: amount, of: maybe.amount }));
+
 const suggestion = formOf<BankSuggestion>()({
   kind: maybe.text,
   je: maybe.text,
+  parts: parts.nullish(),
   ct: maybe.text,
   acc: maybe.text,
   alloc: z.array(formOf<VoucherAlloc>()({ doc: text, amt: amount })).nullish(),
@@ -52,7 +56,7 @@ const suggestion = formOf<BankSuggestion>()({
 });
 
 const link: z.ZodType<BankLineLink> = z.discriminatedUnion('t', [
-  z.looseObject({ t: z.literal('match'), je: text, no: code }),
+  z.looseObject({ t: z.literal('match'), je: text, no: code, parts: parts.optional() }),
   z.looseObject({ t: z.literal('voucher'), id: text, no: code, je: text }),
   z.looseObject({ t: z.literal('request'), id: text }),
 ]);

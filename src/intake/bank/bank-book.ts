@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
-import { amountKey, type BankLine, entryOf } from './bank.rules.ts';
+import { amountIn, amountKey, type BankLine, takenAmounts } from './bank.rules.ts';
 import { movedCards } from './moved-cards.ts';
 
 /** Sorts by date. Records of one day keep their order. */
@@ -11,6 +11,8 @@ export const inDateOrder = (a: { date: string }, b: { date: string }): number =>
 export interface BankBookItem {
   entry: Readonly<JournalEntry>;
   amt: number;
+  /** The whole amount, when this is what lines have left of it. */
+  of?: number;
 }
 
 /** Everything posted on an account, one by one in the order of the journal. */
@@ -23,12 +25,18 @@ export function* itemsOn(account: string): Generator<BankBookItem> {
 
 export const bookOn = (account: string): BankBookItem[] => [...itemsOn(account)];
 
-/** The amounts of entries that stand for statement lines or wait for none, by `amountKey`. */
-export function bLinked(lines: readonly Readonly<BankLine>[] = S.bankLines): Set<string> {
-  const linked = new Set(movedCards());
-  for (const line of lines) {
-    const entry = entryOf(line);
-    if (entry) linked.add(amountKey(line.acc, entry, line.amt));
-  }
-  return linked;
+/** How much lines take of the amounts in the books, by `amountKey`. Card sales that wait for no line count as taken. */
+export function bLinked(lines: readonly Readonly<BankLine>[] = S.bankLines): Map<string, number> {
+  const taken = new Map([...movedCards()].map((key) => [key, amountIn(key)]));
+  for (const line of lines) for (const [key, amount] of takenAmounts(line)) taken.set(key, r2((taken.get(key) ?? 0) + amount));
+  return taken;
+}
+
+/** What lines have left of an amount on an account, if anything. */
+export function leftOf(account: string, item: BankBookItem, taken: ReadonlyMap<string, number>): BankBookItem | undefined {
+  const { entry, amt } = item;
+  const used = taken.get(amountKey(account, entry.id, amt));
+  if (!used) return item;
+  const left = r2(amt - used);
+  return left * amt > 0 ? { entry, amt: left, of: amt } : undefined;
 }

@@ -13,8 +13,8 @@ import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { firstBreak, isNext } from '../statements/running-balance.ts';
 import type { StatementAnswers, StatementLineDraft } from '../statements/statement.rules.ts';
 import { bHash } from '../statements/statement-lines.ts';
-import { amountKey, type BankLine, type BankStatement } from './bank.rules.ts';
-import { bLinked, bookOn } from './bank-book.ts';
+import type { BankLine, BankStatement } from './bank.rules.ts';
+import { bLinked, bookOn, leftOf } from './bank-book.ts';
 import { DAYS } from './entry-matches.ts';
 
 /** Imports the lines of a statement, each of them once. */
@@ -131,8 +131,8 @@ export function withOwnFees(account: string, drafts: readonly StatementLineDraft
     ...(typeof bal === 'number' && { bal: r2(bal + fee) }),
   }));
   const [known, knownAlone] = [drafts, payments].map((some) => importedBefore(account, some, keysOf(account, some)).known);
-  const linked = bLinked();
-  const entered = bookOn(account).filter(({ entry, amt }) => !linked.has(amountKey(account, entry.id, amt)));
+  const taken = bLinked();
+  const entered = bookOn(account).flatMap((item) => leftOf(account, item, taken) ?? []);
   const owed = [owedInvoices(), owedBills()].map((documents) => new Set([...documents].map(([, amount]) => amount)));
   const isAwaited = ({ date, amt }: StatementLineDraft): boolean =>
     !!owed[amt > 0 ? 0 : 1]?.has(Math.abs(amt)) ||

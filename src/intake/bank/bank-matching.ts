@@ -6,7 +6,7 @@ import { openBooks } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { PS } from '../../trading/till/till-settings.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
-import { type BankBookItem, bLinked, itemsOn } from './bank-book.ts';
+import { type BankBookItem, bLinked, itemsOn, leftOf } from './bank-book.ts';
 import { type Keyword, keywordsOf } from './bank-keywords.ts';
 import { type Context, SOURCES } from './bank-sources.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
@@ -23,12 +23,14 @@ import { cardsPaidTogether } from './moved-cards.ts';
 
 /** The posted amounts of an account that wait for the bank. What was cancelled is not suggested. */
 function* itemsToMatch(account: string): Generator<void, Map<number, BankBookItem[]>> {
-  const linked = new Set([...bLinked(), ...cardsPaidTogether(account)]);
+  const taken = bLinked();
+  const together = new Set(cardsPaidTogether(account));
   const items = new Map<number, BankBookItem[]>();
   for (const item of itemsOn(account)) {
     yield;
     const { id, reversedBy, reversalOf } = item.entry;
-    if (!linked.has(amountKey(account, id, item.amt)) && !reversedBy && !reversalOf) addTo(items, item.amt, item);
+    const left = leftOf(account, item, taken);
+    if (left && !together.has(amountKey(account, id, item.amt)) && !reversedBy && !reversalOf) addTo(items, left.amt, left);
   }
   return items;
 }

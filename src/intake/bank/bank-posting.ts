@@ -1,15 +1,26 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { CO_ID, GATE, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
+import { parted } from '../../ledger/books.ts';
 import { applyInOrder, type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
-import { balanceOf, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { balanceOf, cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { groupedBy } from '../../ledger/groups.ts';
-import { accLabel, bill, contact, entry, openBooks, sale, voucher } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { accLabel, bill, contact, entry, openBooks, role, sale, voucher } from '../../ledger/lookups.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
 import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
-import { type BankLine, type BankLineLink, type BankSuggestion, entryOf } from './bank.rules.ts';
+import {
+  amountIn,
+  type BankLine,
+  type BankLineLink,
+  type BankPart,
+  type BankSuggestion,
+  feeOf,
+  holds,
+  takenAmounts,
+  takenBy,
+} from './bank.rules.ts';
 import { inDateOrder } from './bank-book.ts';
 import { differenceOn } from './bank-routing.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
@@ -28,23 +39,34 @@ function setDone(line: Readonly<BankLine>, how: BankLineLink): void {
   Object.assign(keep(line), { status: 'done', how });
 }
 
-const linesBy = groupedBy((line: Readonly<BankLine>) => {
-  const entry = entryOf(line);
-  return entry ? [entry] : [];
-});
+const linesBy = groupedBy((line: Readonly<BankLine>) => takenBy(line).map(({ je }) => je));
 
 /** The lines that an entry stands for. */
 const linesWith = (entry: string | undefined): readonly Readonly<BankLine>[] => linesBy(S.bankLines, entry ?? '');
 
-/** Links a line with an entry that is in the books already. */
-function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<BankLine> {
-  const found = entry(id);
-  if (found?.status !== 'posted') fail('القيد غير موجود', 'Entry not found');
-  const isSame = (other: Readonly<BankLine>): boolean => other.acc === line.acc && r2(other.amt) === r2(line.amt);
-  if (linesWith(found.id).some(isSame)) fail('القيد مرتبط بحركة بنكية أخرى', 'The entry is linked to another bank line');
-  setDone(line, { t: 'match', je: found.id, no: found.no, ...(found.reversedBy && { undone: true }) });
+/** Links a line with what it takes of entries that are in the books already. */
+function matchEntries(line: Readonly<BankLine>, parts: readonly BankPart[]): Readonly<BankLine> {
+  const entries = parts.map(({ je }) => entry(je));
+  const [first] = entries;
+  if (!first || entries.some((found) => found?.status !== 'posted')) fail('القيد غير موجود', 'Entry not found');
+  const isWhole = parts.length === 1 && !parts[0]?.of;
+  const how: BankLineLink = {
+    t: 'match',
+    je: first.id,
+    no: first.no,
+    ...(!isWhole && { parts: [...parts] }),
+    ...(entries.some((found) => found?.reversedBy) && { undone: true }),
+  };
+  for (const [key, amount] of takenAmounts({ ...line, status: 'done', how })) {
+    const others = linesWith(parted(key)[1]).flatMap((other) => takenAmounts(other).filter(([taken]) => taken === key));
+    if (Math.abs(amount + sum(others, ([, taken]) => taken)) > Math.abs(amountIn(key)) + halfUnit())
+      fail('القيد مرتبط بحركة بنكية أخرى', 'The entry is linked to another bank line');
+  }
+  setDone(line, how);
   return line;
 }
+
+const matchEntry = (line: Readonly<BankLine>, je: string): Readonly<BankLine> => matchEntries(line, [{ je, amt: line.amt }]);
 
 /**
  * What the voucher of a line settles by the balances of this moment: others may have settled some since the suggestion or the
@@ -99,8 +121,13 @@ function postAsVoucher(line: Readonly<BankLine>, suggestion: BankSuggestion): { 
     ...counterpart(line, suggestion),
   };
   if (input.ct) Object.assign(input, settlementNow(line, input));
+  return postOrAsk(line, input);
+}
+
+/** Posts a voucher of a line, which closes the line, or lets the line wait for its approval. */
+function postOrAsk(line: Readonly<BankLine>, input: VoucherInput): { id: string } | Filed {
   const description = [
-    received ? L('سند قبض', 'Receipt') : L('سند صرف', 'Payment'),
+    input.kind === 'rcpt' ? L('سند قبض', 'Receipt') : L('سند صرف', 'Payment'),
     L('من كشف البنك', 'from bank statement'),
     nm(contact(input.ct)) || accLabel(input.counterAcc ?? ''),
   ].join(' · ');
@@ -108,6 +135,24 @@ function postAsVoucher(line: Readonly<BankLine>, suggestion: BankSuggestion): { 
   if ('pendingRequest' in posted)
     Object.assign(keep(line), { status: 'pending', how: { t: 'request', id: posted.pendingRequest.id } });
   return posted;
+}
+
+/** Matches a line as suggested. What its entries have above it is a fee that the bank has kept. */
+function postMatch(
+  line: Readonly<BankLine>,
+  { je = '', parts = [{ je, amt: line.amt }] }: BankSuggestion,
+): { id: string } | Filed {
+  const fee = r2(sum(parts, ({ amt }) => amt) - line.amt);
+  if (!fee) return matchEntries(line, parts);
+  return postOrAsk(line, {
+    kind: 'pay',
+    date: line.date,
+    method: line.acc,
+    amount: fee,
+    counterAcc: role('bank_chg'),
+    memo: L('رسوم بنكية مخصومة من الدفعة', 'Bank fee taken off the payment'),
+    bankLine: line.id,
+  });
 }
 
 /** Lets a line wait for a transfer that another line has asked for. */
@@ -122,7 +167,7 @@ export function bPost(line: Readonly<BankLine>): { id: string } | Filed {
   const { sug, status } = line;
   if (!bReady(sug)) fail('حدد طريقة ترحيل الحركة', 'Choose how to post the line');
   if (status !== 'open') fail('الحركة مرحّلة من قبل', 'The line is already done');
-  if (sug.kind === 'match') return matchEntry(line, sug.je);
+  if (sug.kind === 'match') return postMatch(line, sug);
   const other = otherAccount(sug);
   const transfer = other && postedTransfer(line, other);
   if (transfer) return matchEntry(line, transfer.id);
@@ -174,12 +219,14 @@ export function setIgnored(line: Readonly<BankLine>, ignored: boolean): void {
 }
 
 function reopen(line: Readonly<BankLine>): void {
-  const entry = entryOf(line);
+  const [first] = takenBy(line);
+  const fee = entry(feeOf(line)?.je);
   const record = keep(line);
   record.status = 'open';
   delete record.how;
   // The entry no longer stands: it is not to be matched again.
-  if (entry && record.sug?.je === entry) record.sug = null;
+  if (first && record.sug?.je === first.je) record.sug = null;
+  if (fee && !fee.reversedBy) cancelVoucher(fee.src?.id ?? '', fee.date);
 }
 
 const waitingBy = groupedBy(({ how }: Readonly<BankLine>) => (how?.t === 'request' ? [how.id] : []));
@@ -193,17 +240,15 @@ function reopenAsked(request: ApprovalRequest): ApprovalRequest {
   return request;
 }
 
-/** Whether an entry holds the amount of a line. */
-const holds = (id: string, line: Readonly<BankLine>): boolean =>
-  !!entry(id)?.lines.some(({ acc, dr, cr }) => acc === line.acc && r2(dr - cr) === r2(line.amt));
-
 export function install(): void {
   postVoucher.wrap('bank', (earlier) => (input) => {
     const line = bLine(input.bankLine);
     if (line?.status === 'done') fail('الحركة مرحّلة من قبل', 'The line is already done');
     const waiting = line?.how?.t === 'request' ? waitingFor(line.how.id).filter((other) => other !== line) : [];
     const posted = earlier(line && input.ct ? { ...input, ...settlementNow(line, input) } : input);
-    if (line) setDone(line, { t: 'voucher', id: posted.id, no: posted.no, je: posted.je });
+    const isFee = line && line.amt > 0 && posted.kind === 'pay';
+    if (isFee) matchEntries(line, [...(line.sug?.parts ?? []), { je: posted.je, amt: -posted.amount }]);
+    else if (line) setDone(line, { t: 'voucher', id: posted.id, no: posted.no, je: posted.je });
     for (const other of waiting) matchEntry(other, posted.je);
     return posted;
   });
@@ -217,10 +262,14 @@ export function install(): void {
   });
   // A corrected voucher stays matched as long as it moves the same amount.
   editVoucher.wrap('bank', (earlier) => (id, input) => {
-    const matched = linesWith(voucher(id)?.je);
+    const before = voucher(id)?.je;
+    const matched = linesWith(before).map((line) => [line, takenBy(line)] as const);
     const edited = earlier(id, input);
-    for (const line of matched)
-      if (holds(edited.je, line)) setDone(line, { t: 'match', je: edited.je, no: entry(edited.je)?.no ?? '' });
+    for (const [line, taken] of matched) {
+      const parts = taken.map((part) => (part.je === before ? { ...part, je: edited.je } : part));
+      const stands = (part: BankPart): boolean => !entry(part.je)?.reversedBy && holds(entry(part.je), line.acc, part);
+      if (parts.every(stands)) matchEntries(line, parts);
+    }
     return edited;
   });
 }

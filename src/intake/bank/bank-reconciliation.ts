@@ -3,8 +3,8 @@ import { todayISO } from '../../ledger/dates.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
-import { amountKey, type BankLine, entryOf } from './bank.rules.ts';
-import { type BankBookItem, bLinked, bookOn } from './bank-book.ts';
+import { amountKey, type BankLine, type BankPart, entryOf, takenBy } from './bank.rules.ts';
+import { type BankBookItem, bLinked, bookOn, leftOf } from './bank-book.ts';
 import { linesOf } from './bank-posting.ts';
 
 /** Compares an account's balance in the books with the one on its statement. */
@@ -47,8 +47,11 @@ export function bRecData(account: string, date = ''): BankReconciliation {
   const start = all[0]?.date ?? asOf;
   const stBal = lastBalance(lines)?.bal ?? null;
 
-  const isPosted = (line: Readonly<BankLine>): boolean => (entry(entryOf(line))?.date ?? '~') <= asOf;
-  const unposted = lines.filter((line) => !isPosted(line));
+  const isPosted = ({ je }: BankPart): boolean => (entry(je)?.date ?? '~') <= asOf;
+  const unposted = lines.flatMap((line) => {
+    const amt = r2(line.amt - sum(takenBy(line).filter(isPosted), (part) => part.amt));
+    return amt ? { ...line, amt } : [];
+  });
   // Statement lines after this date have not cleared anything yet.
   const cleared = bLinked(lines);
   // A transfer that was posted from the statement of another account counts as cleared, unless a line of this account stands
@@ -57,12 +60,13 @@ export function bRecData(account: string, date = ''): BankReconciliation {
   const taken = bLinked(counted);
   const open = new Set(counted.filter((line) => !entryOf(line)).map((line) => r2(line.amt)));
   const hasLine = ({ entry, amt }: BankBookItem): boolean => open.has(amt) || taken.has(amountKey(account, entry.id, amt));
-  const isCleared = (item: BankBookItem): boolean =>
-    cleared.has(amountKey(account, item.entry.id, item.amt)) || (transfers.has(item.entry.id) && !hasLine(item));
+  const isCleared = (item: BankBookItem): boolean => transfers.has(item.entry.id) && !hasLine(item);
 
   const posted = bookOn(account).filter((item) => item.entry.date <= asOf);
   const book = sum(posted, (item) => item.amt);
-  const waiting = posted.filter((item) => item.entry.date >= start && !isCleared(item) && !isUndone(item.entry, asOf));
+  const waiting = posted
+    .filter((item) => item.entry.date >= start && !isCleared(item) && !isUndone(item.entry, asOf))
+    .flatMap((item) => leftOf(account, item, cleared) ?? []);
   const adjusted = r2(book - sum(waiting, (item) => item.amt) + sum(unposted, (line) => line.amt));
   return {
     asOf,

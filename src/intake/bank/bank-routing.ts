@@ -4,8 +4,8 @@ import { realisedOn } from '../../ledger/documents/exchange.ts';
 import { acc as account } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
-import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
-import { type BankBookItem, bLinked, bookOn } from './bank-book.ts';
+import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import { type BankBookItem, bLinked, bookOn, leftOf } from './bank-book.ts';
 
 /** The routing that a user chooses for a bank line. */
 
@@ -41,9 +41,10 @@ export const documentsFor = ({ amt }: Readonly<BankLine>, party: string): OpenDo
 
 /** Entries of the same amount that no line of the account stands for, cancelled ones last. */
 export function candidatesFor({ acc, amt }: Readonly<BankLine>): BankBookItem[] {
-  const linked = bLinked();
+  const taken = bLinked();
   return bookOn(acc)
-    .filter((item) => item.amt === r2(amt) && !linked.has(amountKey(acc, item.entry.id, item.amt)))
+    .flatMap((item) => leftOf(acc, item, taken) ?? [])
+    .filter((item) => item.amt === r2(amt))
     .sort((a, b) => Number(!!a.entry.reversedBy) - Number(!!b.entry.reversedBy))
     .slice(0, 10);
 }
@@ -68,7 +69,11 @@ export function routingOf(line: Readonly<BankLine>, draft: BankRouteDraft): Bank
     conf: 1,
     ...(sug?.src === 'user' && sug.why && { why: sug.why, whyEn: sug.whyEn ?? '' }),
   };
-  if (mode === 'match') return { ...chosen, kind: 'match', je: je || fail('اختر القيد', 'Choose the entry') };
+  if (mode === 'match') {
+    const { amt, of } = candidatesFor(line).find(({ entry }) => entry.id === je) ?? {};
+    const parts = amt && of && [{ je, amt, of }];
+    return { ...chosen, kind: 'match', je: je || fail('اختر القيد', 'Choose the entry'), ...(parts && { parts }) };
+  }
   if (mode === 'acc') {
     if (!acc) fail('اختر الحساب', 'Choose the account');
     return { ...chosen, kind: account(acc)?.cash ? 'transfer' : received ? 'revenue' : 'expense', acc };

@@ -1,7 +1,7 @@
 import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
-import { r2 } from '../../ledger/money.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
-import type { VoucherAlloc } from '../../ledger/records.ts';
+import type { JournalEntry, VoucherAlloc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { CASH_IN } from '../../ledger/rules/cash-rules.ts';
 import { ACCOUNTS_ALSO_IN, ACCOUNTS_IN } from '../../ledger/rules/references.ts';
@@ -50,8 +50,10 @@ export interface BankLine extends Omit<StatementLineDraft, 'value' | 'fee'> {
 export interface BankSuggestion {
   /** A key of `KIND_T`. */
   kind?: string;
-  /** For `match`: the entry that the line matches. */
+  /** For `match`: the entry that the line matches, or the first of several. */
   je?: string;
+  /** For `match`: what the line takes of each entry, unless it is just the amount of one. What they have above the line is a fee. */
+  parts?: BankPart[];
   /** The customer who pays, or the supplier who is paid. */
   ct?: string;
   /** The counter account, when there is no party. */
@@ -83,10 +85,20 @@ export interface BankOption {
   label_ar: string;
 }
 
+/** What a line takes of an entry. */
+export interface BankPart {
+  je: string;
+  /** Positive for money in. */
+  amt: number;
+  /** The entry's whole amount, where the line takes less. */
+  of?: number;
+}
+
 /** What a line has become. */
 export type BankLineLink =
   // `undone`: the entry was reversed before, as for a cheque that the bank has returned.
-  | { t: 'match'; je: string; no: string; undone?: true }
+  // A part against the direction of the line is the fee that the bank has kept, a voucher of the line.
+  | { t: 'match'; je: string; no: string; parts?: BankPart[]; undone?: true }
   | { t: 'voucher'; id: string; no: string; je: string }
   | { t: 'request'; id: string };
 
@@ -119,8 +131,10 @@ function followsVoucher(
   booksAfter: Books,
 ): boolean {
   if (!before?.how || !after) return false;
-  const [list, id] = before.how.t === 'request' ? (['requests', before.how.id] as const) : (['entries', before.how.je] as const);
-  return booksBefore.find(list, id) !== booksAfter.find(list, id);
+  const { how } = before;
+  const hasChanged = (list: 'requests' | 'entries', id: string): boolean =>
+    booksBefore.find(list, id) !== booksAfter.find(list, id);
+  return how.t === 'request' ? hasChanged('requests', how.id) : takenBy(before).some(({ je }) => hasChanged('entries', je));
 }
 
 COLLECTIONS.push(
@@ -133,9 +147,31 @@ ACCOUNTS_IN.push(['bankLines', 'acc']);
 ACCOUNTS_ALSO_IN.push(['bankStmts', 'acc'], ['bankLines', 'sug.acc'], ['bankRules', 'acc']);
 CASH_IN.push(['bankLines', 'acc']);
 
-/** The entry that a line was matched with or that its voucher has posted. */
+/** The entry that a line was matched with or that its voucher has posted; the first of several. */
 export const entryOf = ({ status, how }: Readonly<BankLine>): string | undefined =>
   status === 'done' && how && how.t !== 'request' ? how.je : undefined;
+
+/** What a line in the books takes of each of its entries. */
+export function takenBy(line: Readonly<BankLine>): readonly Readonly<BankPart>[] {
+  const je = entryOf(line);
+  if (!je) return [];
+  return (line.how?.t === 'match' && line.how.parts) || [{ je, amt: line.amt }];
+}
+
+/** Whether an entry has the amount on an account of which a line takes a part. */
+export const holds = (
+  entry: Readonly<JournalEntry> | undefined,
+  account: string,
+  { amt, of = amt }: Readonly<BankPart>,
+): boolean =>
+  entry?.status === 'posted' &&
+  amt * of >= 0 &&
+  Math.abs(amt) <= Math.abs(of) &&
+  entry.lines.some(({ acc, dr, cr }) => acc === account && r2(dr - cr) === r2(of));
+
+/** The fee that the bank has kept of a line's entries. */
+export const feeOf = (line: Readonly<BankLine>): Readonly<BankPart> | undefined =>
+  takenBy(line).find(({ amt }) => amt * line.amt < 0);
 
 addBookRule('bank amount', {
   // Accounts may get other codes later.
@@ -143,9 +179,10 @@ addBookRule('bank amount', {
   touches: { bankLines: (line) => (line.status === 'done' ? [line.id] : []) },
   check(id, books) {
     const line = books.find('bankLines', id);
-    const entry = line && books.find('entries', entryOf(line) ?? '');
-    const isInBooks = entry?.lines.some(({ acc, dr, cr }) => acc === line?.acc && r2(dr - cr) === r2(line.amt));
-    return line?.status !== 'done' || (entry?.status === 'posted' && isInBooks)
+    if (line?.status !== 'done') return undefined;
+    const parts = takenBy(line);
+    const isInBooks = parts.every((part) => holds(books.find('entries', part.je), line.acc, part));
+    return parts.length && isInBooks && sum(parts, ({ amt }) => amt) === r2(line.amt)
       ? undefined
       : { ar: 'لا يوجد قيد بمبلغ هذه الحركة على حساب البنك', en: 'No entry has the amount of this line on the bank account' };
   },
@@ -158,7 +195,7 @@ addUnique(
   'bank line',
   {
     vouchers: ({ status, bankLine }) => (status === 'posted' && bankLine ? [bankLine] : []),
-    bankLines: (line) => (isMatched(line) ? [line.id] : []),
+    bankLines: (line) => (isMatched(line) && !feeOf(line) ? [line.id] : []),
   },
   () => ({ ar: 'الحركة مرحّلة من قبل', en: 'The line is already done' }),
 );
@@ -166,27 +203,34 @@ addUnique(
 /** An amount that an entry moves on an account. A payment and its bank fee are two amounts of one entry. */
 export const amountKey = (account: string, entry: string, amount: number): string => joined(account, entry, String(amount));
 
-const matchKeys = (line: Readonly<BankLine>): string[] => {
-  const entry = entryOf(line);
-  return entry ? [amountKey(line.acc, entry, line.amt)] : [];
-};
+/** The amount in a key of `amountKey`. */
+export const amountIn = (key: string): number => Number(parted(key)[2]);
 
-/** An amount of an entry stands for one statement line. A transfer moves two accounts, so it stands for a line of each. */
-addUnique('bank entry', { bankLines: matchKeys }, (key, books) => {
-  const no = books.find('entries', parted(key)[1] ?? '')?.no ?? '';
-  return { ar: `القيد ${no} مرتبط بحركة بنكية أخرى`, en: `Entry ${no} is linked to another bank line` };
+/** How much a line takes of amounts in the books, by `amountKey`. */
+export const takenAmounts = (line: Readonly<BankLine>): (readonly [key: string, amount: number])[] =>
+  takenBy(line).map(({ je, amt, of = amt }) => [amountKey(line.acc, je, of), amt]);
+
+addSum('bank entry', { bankLines: takenAmounts });
+
+/** Lines take no more than an amount has. A transfer moves two accounts, so it stands for lines of both. */
+addBookRule('bank entry', {
+  touches: { bankLines: (line) => takenAmounts(line).map(([key]) => key) },
+  check(key, books) {
+    const by = Math.abs(books.sum('bank entry', key)) - Math.abs(amountIn(key));
+    if (by <= halfUnit()) return undefined;
+    const no = books.find('entries', parted(key)[1] ?? '')?.no ?? '';
+    return { ar: `القيد ${no} مرتبط بحركة بنكية أخرى`, en: `Entry ${no} is linked to another bank line`, by };
+  },
 });
 
-const standingEntry = (line: Readonly<BankLine>): string[] => {
-  const entry = entryOf(line);
-  return entry && !(line.how?.t === 'match' && line.how.undone) ? [entry] : [];
-};
+const standingEntries = (line: Readonly<BankLine>): string[] =>
+  line.how?.t === 'match' && line.how.undone ? [] : takenBy(line).map(({ je }) => je);
 
-addSum('bankStanding', { bankLines: (line) => standingEntry(line).map((entry) => [entry, 1] as const) });
+addSum('bankStanding', { bankLines: (line) => standingEntries(line).map((entry) => [entry, 1] as const) });
 
 /** Reversing an entry opens its lines again, also one that another user has matched with it at the same moment. */
 addBookRule('bank reversal', {
-  touches: { bankLines: standingEntry, entries: ({ id, reversedBy }) => (reversedBy ? [id] : []) },
+  touches: { bankLines: standingEntries, entries: ({ id, reversedBy }) => (reversedBy ? [id] : []) },
   check(id, books) {
     const entry = books.find('entries', id);
     const by = entry?.reversedBy ? books.sum('bankStanding', id) : 0;

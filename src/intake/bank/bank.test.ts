@@ -8,7 +8,7 @@ import { issueSale, saleBalance, saveSale } from '../../ledger/documents/sales.t
 import { cancelVoucher, editVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { bill, entry, sale, voucher } from '../../ledger/lookups.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
-import type { Bill } from '../../ledger/records.ts';
+import type { Bill, Voucher } from '../../ledger/records.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, ledgerOf, newUser, openCompany, post, refusal } from '../../ledger/testing/testing.ts';
@@ -20,7 +20,7 @@ import type { StatementLineDraft } from '../statements/statement.rules.ts';
 import { bDetect } from '../statements/statement-columns.ts';
 import { bBuild } from '../statements/statement-lines.ts';
 import { accountHints } from './account-hints.ts';
-import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
 import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './bank-import.ts';
 import { bKw } from './bank-keywords.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
@@ -573,6 +573,67 @@ describe('posting', () => {
     expect(line?.status).toBe('open');
   });
 
+  describe('a line for several entries, and an entry for several lines', () => {
+    /** Receipts of a day for which the bank pays less. */
+    const cardPayments = (...amounts: number[]) =>
+      amounts.map((amount) => postVoucher({ kind: 'rcpt', date: '2026-07-01', method: BANK, amount, ct: 'smile' }));
+    const match = (line: Readonly<BankLine> | undefined, ...parts: BankPart[]) =>
+      bPost(route(line, { kind: 'match', je: parts[0]?.je ?? '', parts }));
+    const whole = ({ je, amount }: Voucher): BankPart => ({ je, amt: amount });
+
+    test('what the bank has kept is a voucher of the line, and is cancelled when the line reopens', () => {
+      const [first, ...others] = cardPayments(500, 300, 200) as [Voucher, ...Voucher[]];
+      const [line] = imported([{ amt: 980, bal: 980, date: '2026-07-02' }]);
+      match(line, ...[first, ...others].map(whole));
+      const fee = S.vouchers.at(-1);
+      expect(ledgerOf(fee?.je)).toEqual(['Cr Bank - current account 20.00', 'Dr Bank charges 20.00']);
+      expect([line?.status, bRecData(BANK)]).toMatchObject(['done', { deposits: [], cheques: [], diff: 0 }]);
+      expect(checkBooks(S)).toEqual([]);
+
+      cancelVoucher(others[0]?.id ?? '');
+      expect([line?.status, line?.sug, fee?.status]).toEqual(['open', null, 'cancelled']);
+      match(line, whole(first), { je: post('2026-07-02', BANK, '4101', 480).id, amt: 480 });
+      expect(checkBooks(S)).toEqual([]);
+    });
+
+    test('a fee that needs an approval closes the line when it has it', () => {
+      S.approvalRules = [{ type: 'pay', enabled: true, min: 0, roles: ['cfo'] }];
+      const parts = cardPayments(500, 300).map(whole);
+      const [line] = imported([{ amt: 790 }]);
+      as('accountant');
+      match(line, ...parts);
+      expect(line?.status).toBe('pending');
+      as('cfo');
+      approveRequest(S.requests[0]?.id ?? '');
+      expect(line).toMatchObject({ status: 'done', how: { t: 'match', parts: [...parts, { amt: -10 }] } });
+    });
+
+    test('lines take no more than an amount, and the next one finds what they have left', () => {
+      const { id: salaries } = post('2026-07-01', '2104', BANK, 900);
+      const [first, second, third] = imported([{ amt: -600 }, { amt: -301 }, { amt: -300 }]);
+      match(first, { je: salaries, amt: -600, of: -900 });
+      expect(bRecData(BANK)).toMatchObject({ cheques: [{ amt: -300 }], unposted: [{ amt: -301 }, { amt: -300 }] });
+      const more = route(second, { kind: 'match', je: salaries, parts: [{ je: salaries, amt: -301, of: -900 }] });
+      expect(refusal(() => bPost(more))).toBe('The entry is linked to another bank line');
+      storeSuggestions(completed(suggestionsFor(S.bankLines)));
+      const rest = [{ je: salaries, amt: -300, of: -900 }];
+      expect([third?.sug?.parts, routingOf(third as BankLine, draftOf(third as BankLine)).parts]).toEqual([rest, rest]);
+      bPost(third as BankLine);
+      expect([checkBooks(S), bRecData(BANK).cheques]).toEqual([[], []]);
+    });
+
+    test('a corrected receipt stays matched with the others while its amount is the same', () => {
+      const [first, second] = cardPayments(500, 300) as [Voucher, Voucher];
+      const [line] = imported([{ amt: 800 }]);
+      match(line, whole(first), whole(second));
+      const input = { kind: 'rcpt', date: second.date, method: BANK, ct: 'smile' } as const;
+      editVoucher(second.id, { ...input, amount: 300, memo: 'x' });
+      expect(line).toMatchObject({ status: 'done', how: { parts: [{ je: first.je }, { je: voucher(second.id)?.je }] } });
+      editVoucher(second.id, { ...input, amount: 301 });
+      expect(line?.status).toBe('open');
+    });
+  });
+
   test('confident lines are posted together; a refused one does not stop the others', () => {
     S.settings.lockDate = '2026-06-30';
     imported([
@@ -743,7 +804,8 @@ describe('two users at once', () => {
 
   test('neither post the same line, nor match the same entry, nor import the same transaction', () => {
     const typed = post('2026-07-01', BANK, '4101', 10).id;
-    imported([{ amt: 10 }, { amt: 10, desc: 'x' }, { amt: -5, desc: 'TRF FEE' }]);
+    const salaries = post('2026-07-01', '2104', BANK, 900).id;
+    imported([10, 10, -5, -600, -301, -300].map((amt) => ({ amt, desc: amt === -5 ? 'TRF FEE' : '' })));
     const match = (at: number) => bPost(route(line(at), { kind: 'match', je: typed }));
     const again = { date: '2026-07-09', desc: 'again', ref: '', amt: 1 };
     const add = () => addStatement(newLines(BANK, [again]), { name: '' });
@@ -766,5 +828,11 @@ describe('two users at once', () => {
         () => bPost(line(2)),
       ),
     ).toEqual([]);
+    const part = (at: number, amt: number) => () =>
+      bPost(route(line(at), { kind: 'match', je: salaries, parts: [{ je: salaries, amt, of: -900 }] }));
+    expect([refusedAfter(part(3, -600), part(4, -301)), refusedAfter(part(3, -600), part(5, -300))]).toEqual([
+      ['bank entry'],
+      [],
+    ]);
   });
 });

@@ -4,7 +4,7 @@ import { addDays } from '../../ledger/dates.ts';
 import { acc as accountOf, entry, openBooks } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
-import { amountKey, type BankLine, type BankSuggestion, entryOf } from './bank.rules.ts';
+import { amountKey, type BankLine, type BankSuggestion, takenBy } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
 import { cardReceipts, enteredCards, movedCards } from './moved-cards.ts';
@@ -60,7 +60,9 @@ interface Paid {
 /** The card sales by day, without those that other lines than these have paid alone. */
 function salesByDay(lines: readonly Readonly<BankLine>[]): Map<string, number> {
   const payments = new Set(lines);
-  const alone = new Set(S.bankLines.flatMap((line) => (payments.has(line) ? [] : [line.sug?.je, entryOf(line)])));
+  const alone = new Set(
+    S.bankLines.flatMap((line) => (payments.has(line) ? [] : [line.sug?.je, ...takenBy(line).map(({ je }) => je)])),
+  );
   const days = new Map<string, number>();
   const add = (date: string, amount: number): unknown => days.set(date, r2((days.get(date) ?? 0) + amount));
   for (const { je, date, amount } of enteredCards()) {

@@ -76,9 +76,10 @@ function reasonFor({ text, parties, documents }: Named, entered: Entered): Reaso
   return isNamed ? 'party' : undefined;
 }
 
-export const suggestionFor = ({ entry }: BankBookItem, days: number, isSure: boolean): BankSuggestion => ({
+export const suggestionFor = ({ entry, amt, of }: BankBookItem, days: number, isSure: boolean): BankSuggestion => ({
   kind: 'match',
   je: entry.id,
+  ...(of && { parts: [{ je: entry.id, amt, of }] }),
   src: 'book',
   conf: isSure ? (days ? 0.9 : 0.97) : UNSURE,
   why: `قيد موجود بنفس المبلغ: ${entry.no} · ${entry.date}`,
