@@ -1,6 +1,8 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
+import { costLeft } from '../../ledger/assets/assets.ts';
 import { balMap, partyTotals, signed } from '../../ledger/balances/balances.ts';
+import { add, type Totals } from '../../ledger/balances/journal.ts';
 import { ymAdd, ymOf } from '../../ledger/dates.ts';
 import { accLabel, asset, descendants, entry, role, sale } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
@@ -50,28 +52,30 @@ function parties(end: string): CloseFinding[] {
 /** The register of fixed assets beside the accounts of its categories. */
 function fixedAssets(end: string): CloseFinding[] {
   const balances = balMap({ to: end });
-  const balance = (codes: readonly (string | undefined)[]): number => {
+  const brought: Totals = new Map();
+  for (const { lines } of S.entries.filter(isTrialBalance)) for (const { acc, dr, cr } of lines) add(brought, acc, dr, cr);
+  const balance = (codes: readonly (string | undefined)[], totals: Totals = balances): number => {
     const all = new Set(codes.flatMap((code) => (code ? [code, ...descendants(code)] : [])));
     // Other modules, such as leases, keep their own there.
     const posting = S.accounts.filter(({ code, postable, role }) => postable && !role && all.has(code));
-    return sum(posting, ({ code }) => (balances.get(code)?.dr ?? 0) - (balances.get(code)?.cr ?? 0));
+    return sum(posting, ({ code }) => (totals.get(code)?.dr ?? 0) - (totals.get(code)?.cr ?? 0));
   };
+  const accumulated = [accumulatedHeader(), ...S.assetCats.map(({ accAcc }) => accAcc)];
   const register = assetRegister(end);
   const compared = [
     [L('التكلفة', 'cost'), sum(register, ({ cost }) => cost), balance(S.assetCats.map(({ assetAcc }) => assetAcc))],
-    [
-      L('مجمع الإهلاك', 'accumulated depreciation'),
-      sum(register, ({ accum }) => accum),
-      -balance([accumulatedHeader(), ...S.assetCats.map(({ accAcc }) => accAcc)]),
-    ],
+    [L('مجمع الإهلاك', 'accumulated depreciation'), sum(register, ({ accum }) => accum), -balance(accumulated)],
   ] as const;
   const wrong = compared.filter(([, own, booked]) => Math.abs(own - booked) > halfUnit());
-  const isCostMissing = wrong.length === 1 && compared[0][1] < compared[0][2];
-  // Without a register, posted depreciation shows that the accounts are kept by hand.
-  if (!wrong.length || !(isCostMissing || S.assets.length || S.entries.some(isFromFile))) return [];
+  const [[, registered, cost], [, , depreciated]] = compared;
+  const isCostMissing = registered < cost;
+  // Without a register, depreciation that was posted since the opening balances shows that the accounts are kept by hand.
+  const isByHand = Math.abs(depreciated + balance(accumulated, brought)) > halfUnit() || cost - depreciated <= halfUnit();
+  if (!wrong.length || !((isCostMissing && !isByHand) || S.assets.length || S.entries.some(isFromFile))) return [];
+  const way = (costLeft('') ?? 0) > 0 ? L('رصيد افتتاحي', 'Opening balance') : L('بدون قيد', 'Register only');
   const advice = L(
-    '. أضف الأصل إلى السجل واختر «بدون قيد»: «دفع نقداً / بنك» يدفع ثمنه مرة ثانية',
-    '. Add the asset to the register with "Register only": "Paid by cash / bank" would pay for it again',
+    `. أضف الأصل إلى السجل واختر «${way}»: «دفع نقداً / بنك» يدفع ثمنه مرة ثانية`,
+    `. Add the asset to the register with "${way}": "Paid by cash / bank" would pay for it again`,
   );
   return [
     {
