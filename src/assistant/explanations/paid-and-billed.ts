@@ -1,36 +1,45 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
-import { daysBetween } from '../../ledger/dates.ts';
+import { daysBetween, ymOf } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { groupedBy } from '../../ledger/groups.ts';
-import { contact } from '../../ledger/lookups.ts';
+import { acc, contact } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
-import type { Bill, DocTotals, Voucher } from '../../ledger/records.ts';
+import type { Bill, DocTotals, Voucher, VoucherLine } from '../../ledger/records.ts';
 import { plainName } from '../../output/import/accounts/account-words.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
 
-/** How many days a payment and a bill may be apart; further when the payment names the supplier, but less than a month. */
+/** How many days a payment and a bill may be apart; further when the payment names the supplier, unless it returns each month. */
 const DAYS = 3;
-const DAYS_NAMED = 14;
+const DAYS_MONTHLY = 14;
+const DAYS_NAMED = 60;
 
 /** Payments on accounts by amount. */
 const paymentsOf = groupedBy(({ kind, status, ct, amount }: Readonly<Voucher>) =>
   kind === 'pay' && status === 'posted' && !ct ? [String(amount)] : [],
 );
 
-function namesSupplier({ memo = '', payee = '' }: Readonly<Voucher>, { ct }: Readonly<Bill>): boolean {
+/** Whether a text has the name of a customer or supplier. */
+export function mentions(text: string, ct: string): boolean {
   const { ar = '', en = '' } = contact(ct) ?? {};
-  const text = plainName(`${payee} ${memo}`);
-  return [ar, en].some((name) => !!name && text.includes(plainName(name)));
+  const plain = plainName(text);
+  return [ar, en].some((name) => !!name && plain.includes(plainName(name)));
 }
 
-/** Whether a payment has already booked the purchase of a bill as a cost. */
-function isFor(voucher: Readonly<Voucher>, bill: Readonly<Bill>): boolean {
-  const days = Math.abs(daysBetween(voucher.date, bill.date));
-  const isOnAccount = counterLinesOf(voucher).some(({ acc }) => bill.lines.some((line) => line.acc === acc));
-  return isOnAccount && (days <= DAYS || (days <= DAYS_NAMED && namesSupplier(voucher, bill)));
+/** The payments that may have booked a bill as a cost, or its deposit, which is what the bill's own payments have left of it. */
+function paymentsFor(bill: Readonly<Bill>, left: number, isWhole: boolean): Readonly<Voucher>[] {
+  const payments = paymentsOf(S.vouchers, String(left));
+  const named = payments.filter(({ payee = '', memo = '' }) => mentions(`${payee} ${memo}`, bill.ct));
+  return (isWhole ? payments : named).filter((voucher) => {
+    const isMonthly = named.some(({ date }) => ymOf(date) !== ymOf(voucher.date));
+    const most = !named.includes(voucher) ? DAYS : isMonthly ? DAYS_MONTHLY : DAYS_NAMED;
+    // A deposit may be on any cost account.
+    const isFor = ({ acc: code }: VoucherLine): boolean =>
+      bill.lines.some((line) => line.acc === code) || (!isWhole && acc(code)?.type === 'expense');
+    return Math.abs(daysBetween(voucher.date, bill.date)) <= most && counterLinesOf(voucher).some(isFor);
+  });
 }
 
 /** How the payment gets to the supplier. One that was posted from a bank statement can't be edited. */
@@ -56,17 +65,18 @@ export function paidAndBilled({ bills, isInMonth, totals }: BillsOfMonth): Close
   const found = new Set<Readonly<Voucher>>();
   return bills.flatMap((bill): CloseFinding[] => {
     if (bill.status !== 'approved' || bill.opening || !isInMonth(bill)) return [];
-    const { total } = totals(bill);
-    const payment = paymentsOf(S.vouchers, String(total)).find((voucher) => !found.has(voucher) && isFor(voucher, bill));
+    const left = billBalance(bill);
     // A bill that was paid has a payment of its own.
-    if (!payment || billBalance(bill) !== total) return [];
+    const payments = left > 0 ? paymentsFor(bill, left, left === totals(bill).total) : [];
+    const payment = payments.find((voucher) => !found.has(voucher));
+    if (!payment) return [];
     found.add(payment);
     return [
       {
         id: `twice-${payment.no}`,
         sev: 'bad',
         t: `${L('شراء قد يكون مسجلاً مرتين، بالدفع وبالفاتورة: ', 'Purchase may be entered twice, as a payment and as a bill: ')}${nm(contact(bill.ct))}`,
-        d: `${payment.no} / ${bill.no} · ${fmt(total)} ${cur()}. ${wayOut(payment)}`,
+        d: `${payment.no} / ${bill.no} · ${fmt(left)} ${cur()}. ${wayOut(payment)}`,
         go: 'payments',
       },
     ];
