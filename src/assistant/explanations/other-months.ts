@@ -11,7 +11,7 @@ import { acc, accLabel, openBooks } from '../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
-import type { Account, JournalEntry, Sale } from '../../ledger/records.ts';
+import type { Account, AuditRecord, JournalEntry, Sale } from '../../ledger/records.ts';
 import { holdsGoods } from '../../ledger/rules/offers.ts';
 import { plainName } from '../../output/import/accounts/account-words.ts';
 import { cur } from '../../shell/cells.ts';
@@ -36,6 +36,14 @@ function periodEnd({ contract = '', period = '' }: Readonly<Sale>): string {
     .sort();
   const { until = '', cycle = 'm' } = openBooks.find('contracts', contract) ?? {};
   return next ?? (until > period ? addDays(until, 1) : addMonths(period, CYC[cycle].months));
+}
+
+/** Whether a contract has ended by a day. One that was ended early has the day in the audit trail alone. */
+function hasEnded(id: string | undefined, day: string): boolean {
+  const { no, status, end } = openBooks.find('contracts', id ?? '') ?? {};
+  const isLater = ({ what, ref, at }: AuditRecord): boolean =>
+    what === 'contract' && ref === `${no} ended` && at.slice(0, 10) > day;
+  return (!!end && end <= day) || (status === 'ended' && !S.audit.some(isLater));
 }
 
 /** What entries by hand keep as a liability of the revenue of these accounts. */
@@ -64,7 +72,7 @@ export function billedAhead({ end }: Month): CloseFinding[] {
     const next = periodEnd(invoice);
     const days = daysBetween(period, next);
     const left = Math.min(days, daysBetween(end, next) - 1);
-    if (left <= 0 || days <= 31) continue;
+    if (left <= 0 || days <= 31 || hasEnded(invoice.contract, end)) continue;
     const netOf = ({ lines }: Readonly<Sale>): number => sum(lines.filter(isRevenue), (line) => lineCalc(line).net);
     const net = netOf(invoice) - sum(creditNotesOf(invoice.id), (note) => (note.date <= end ? netOf(note) : 0));
     billed += net;
