@@ -7,12 +7,13 @@ import { install as prepaid } from '../../extensions/prepaid/prepaid-menu.ts';
 import { runDue, saveRecurring } from '../../extensions/recurring/recurring.ts';
 import { install as recurring } from '../../extensions/recurring/recurring-screen.ts';
 import { postSettlement, saveSettlement } from '../../hr/end-of-service/settlements.ts';
-import { conBillDue, saveContract } from '../../industries/contracts/contracts.ts';
+import { conBillDue, saveContract, setStatus } from '../../industries/contracts/contracts.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { setClock } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
 import { addAsset } from '../../ledger/assets/assets.ts';
 import { runDepreciation } from '../../ledger/assets/depreciation.ts';
+import { addDays } from '../../ledger/dates.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { editVoucher, postVoucher, voucherEditBlock } from '../../ledger/documents/vouchers.ts';
@@ -24,6 +25,8 @@ import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { as, newUser, openCompany, post } from '../../ledger/testing/testing.ts';
 import { settleVat } from '../../ledger/vat/vat.ts';
 import { install as management } from '../../management/menu.ts';
+import { saveBom } from '../../management/production/bill-of-materials.ts';
+import { produce } from '../../management/production/production.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { addScan, createCount, finishCount, postCount } from '../../warehouse/counts/counts.ts';
 import { closeFindings, closeMonth } from './close-checks.ts';
@@ -45,12 +48,21 @@ const found = (month: string, prefix: string): string[] =>
 test.each([
   ['within 3 days', '2026-03-06', 950, '', ['dup-1: 1,092.50 SAR · same amount within 3 days']],
   ['4 days later', '2026-03-07', 950, '', []],
+  ['with a number of its own', '2026-03-04', 950, 'INV-8', []],
+  ['with the end of its number', '2026-03-04', 950, '7', ['dup-1: 1,092.50 SAR · same amount within 3 days']],
   ['with the reference in other letters', '2026-05-20', 70, ' inv-7', ['dup-1: 1,092.50 SAR · same supplier reference INV-7']],
 ])('a second bill of a supplier %s', (_, date, price, reference, expected) => {
   bill('2026-03-03', 950, 'INV-7');
   bill(date, price, reference);
   expect(found('2026-03', 'dup')).toEqual(expected);
   expect(found('2026-04', 'dup')).toEqual([]);
+});
+
+test('of equal deliveries, only two of one day look like duplicates', () => {
+  for (const day of ['02', '05', '08', '11', '14', '17', '20', '23', '26', '29']) bill(`2026-03-${day}`, 300);
+  expect(found('2026-03', 'dup')).toEqual([]);
+  bill('2026-03-29', 300);
+  expect(found('2026-03', 'dup')).toHaveLength(1);
 });
 
 test('amounts and accounts that a supplier has not had before', () => {
@@ -90,6 +102,29 @@ test('balances of another program that do not agree with their details', () => {
     expect.stringContaining('Customers owe 700.00 · Suppliers are owed 60.00 · Total assets 790.00 · Profit of the year 0.00.'),
   ]);
   expect(closeFindings('2026-05').map(({ id }) => id)).not.toContain('takeover');
+});
+
+test('typed balances of assets are named until the register has them, or depreciation is posted by hand', () => {
+  const advice = (): (string | undefined)[] =>
+    closeFindings('2026-04').flatMap(({ id, d }) => (id === 'details-fa' ? d.match(/with "(.+?)"/)?.[1] : []));
+  const type = (cost: number, depreciated: number): void => {
+    const lines = [
+      { acc: '1202', dr: cost },
+      { acc: '1292', cr: depreciated },
+      { acc: '3102', cr: cost - depreciated },
+    ];
+    Object.assign(postEntry({ date: '2026-03-31', ref: 'OPEN', lines }), { opening: true, typed: [] });
+  };
+  type(50, 50);
+  expect(advice()).toEqual([]);
+  type(90, 30);
+  expect(advice()).toEqual(['Opening balance']);
+  const byHand = post('2026-04-30', '5205', '1292', 2);
+  expect(advice()).toEqual([]);
+  reverseEntry(byHand.id, '2026-04-30');
+  const van = { ar: '', en: 'Van', cat: 'VEH', date: '2024-03-01', life: 60, depStart: '2026-04', funding: 'opening' } as const;
+  addAsset({ ...van, cost: 140, openAccum: 80 });
+  expect(advice()).toEqual([]);
 });
 
 test('what an asset or a credit note has left on the opening account is not looked for in the trial balance', () => {
@@ -471,6 +506,14 @@ test.each<[what: string, change: () => unknown]>([
   expect(untaxed()).toBeUndefined();
 });
 
+test('nothing is billed ahead from the day on which a contract has ended', () => {
+  setClock(() => Date.parse('2027-01-03T12:00:00Z'));
+  const terms = contract('2026-12-01');
+  conBillDue(terms);
+  setStatus(terms.id, 'ended');
+  expect(['2026-12', '2027-01'].map((month) => ids(month).includes('ahead'))).toEqual([true, false]);
+});
+
 test('prepaid costs are known by their names, and by hand for three months', () => {
   const open = (ar: string, en: string): boolean => {
     S.accounts.push({ ...(acc('1105') as Account), code: `9${S.accounts.length}`, ar, en });
@@ -504,6 +547,48 @@ test('a purchase for which the bill has a payment of its own is no duplicate', (
   expect(ids('2026-06')).toContain('twice-PV-00001');
   postVoucher({ kind: 'pay', ct: 'sup', date: '2026-06-09', method: '1102', amount: 115, alloc: [{ doc: id, amt: 115 }] });
   expect(ids('2026-06')).not.toContain('twice-PV-00001');
+});
+
+test.each([
+  ['of which the rest was paid', 45, [], ['twice-PV-00001']],
+  ['that returns each month', 45, ['2026-04-20'], []],
+  ['of long ago', 70, [], []],
+])('a deposit %s, booked as a cost', (_, days, others, expected) => {
+  const deposit = { ...paid, amount: 35, counterAcc: '5207' };
+  for (const date of [addDays('2026-06-20', -days), ...others]) postVoucher({ ...deposit, date });
+  const { id } = approveBill(bill('2026-06-20', 100));
+  expect(ids('2026-06')).not.toContain('twice-PV-00001');
+  postVoucher({ kind: 'pay', ct: 'sup', date: '2026-06-20', method: '1102', amount: 80, alloc: [{ doc: id, amt: 80 }] });
+  expect(ids('2026-06').filter((found) => found.startsWith('twice'))).toEqual(expected);
+});
+
+const payRent = (counterAcc: string, memo = '') =>
+  postVoucher({ kind: 'pay', date: '2026-06-20', method: '1102', amount: 100, counterAcc, memo });
+
+test.each([
+  ['a bill of the lessor on any cost account', () => approveBill(bill('2026-06-20', 100, '', '5207')), ['bad']],
+  ['a bill on the account that the card names', () => approveBill(bill('2026-06-20', 100, '', role('lease_liab'))), []],
+  ['a payment on the rent account', () => payRent('5202'), ['warn']],
+  ['a payment on another account', () => payRent('5207'), []],
+  ['the rent of somebody else', () => payRent('5202', 'Yard, Customer'), []],
+])('a lease has posted its month, and there is %s', (_, enter, expected) => {
+  lease('2026-06-01');
+  enter();
+  const twice = (): string[] => closeFindings('2026-06').flatMap(({ id, sev }) => (id.startsWith('rent') ? sev : []));
+  expect(twice()).toEqual([]);
+  lsPostTo(S.leases[0]?.id ?? '', '2026-06');
+  expect(twice()).toEqual(expected);
+  const cost = S.entries.at(-2)?.lines.find((line) => acc(line.acc)?.type === 'expense');
+  if (cost && expected.length) post('2026-06-30', role('lease_liab'), cost.acc, 100, 'Supplier');
+  expect(twice()).toEqual([]);
+});
+
+test('the rounded unit cost of a product is no difference between the stock and its account', () => {
+  moveGoods('grn', '2026-06-10', { lines: [{ item: 'PIPE', qty: 100, cost: 3.33 }] });
+  saveBom('', { code: 'B', item: 'BOLT', out: 7, labour: 0, ovh: 0, lines: [{ item: 'PIPE', qty: 0.01 }] });
+  produce('', { bom: S.boms[0]?.id ?? '', qty: 30_000, wh: 'WH-01', date: '2026-06-11' });
+  expect(S.prodOrders[0]?.rj).toBeTruthy();
+  expect(ids('2026-06')).not.toContain('stock');
 });
 
 test('small adjustments and goods that come in do not settle the orders of a store', () => {

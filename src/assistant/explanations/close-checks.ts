@@ -4,6 +4,7 @@ import { counted, isolated, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals, invGL, profitFor } from '../../ledger/balances/balances.ts';
 import { deniedClosings, unansweredClosings } from '../../ledger/balances/open-results.ts';
+import { periodCount } from '../../ledger/balances/period-count.ts';
 import { ctyP } from '../../ledger/countries.ts';
 import { addDays, daysBetween, fyStartFor, monLabel, monthEnd, NO_END, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { referenceOf } from '../../ledger/documents/bills.ts';
@@ -26,6 +27,7 @@ import {
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
 import { vatEntries } from '../../ledger/vat/vat-entries.ts';
 import { filesVat, periodName, periodsDue, vatPeriodOn } from '../../ledger/vat/vat-periods.ts';
+import { roundingOf } from '../../management/production/production.rules.ts';
 import { cur } from '../../shell/cells.ts';
 import { requestsThrough } from '../../tenancy/approvals/period-lock.ts';
 import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
@@ -37,6 +39,7 @@ import { unsettledLeavers } from './leavers-check.ts';
 import { billedAhead, unspread } from './other-months.ts';
 import { paidAndBilled } from './paid-and-billed.ts';
 import { paidWithoutCost } from './paid-without-cost.ts';
+import { rentTwice } from './rent-twice.ts';
 import { storeOrders } from './store-orders.ts';
 import { takeover } from './takeover-check.ts';
 import '../../intake/bank/bank.rules.ts';
@@ -83,6 +86,9 @@ const supplierName = ({ ct }: Readonly<Bill>): string => nm(contact(ct));
 const numberOf = ({ no, date }: Readonly<Bill>): string => no || L(`مسودة بتاريخ ${ltr(date)}`, `draft of ${date}`);
 
 const CLOSE_DAYS = 3;
+/** This many equal bills within two weeks are deliveries, such as of milk or fuel. */
+const DELIVERIES = 5;
+const DELIVERY_DAYS = 14;
 
 /** A bill with the values by which duplicates are found. */
 interface Compared {
@@ -90,13 +96,30 @@ interface Compared {
   ref: string;
   total: number;
   inMonth: boolean;
+  /** Whether it is one of several equal deliveries. Of these, only two of one day look like duplicates. */
+  isDelivery: boolean;
 }
 
 /** What makes two bills look like duplicates, if they do. */
 function sameBy(one: Compared, other: Compared): 'ref' | 'amount' | undefined {
   if (one.ref && one.ref === other.ref) return 'ref';
-  const isSame = one.total > 0 && Math.abs(one.total - other.total) < halfUnit();
-  return isSame && Math.abs(daysBetween(one.bill.date, other.bill.date)) <= CLOSE_DAYS ? 'amount' : undefined;
+  if (!(one.total > 0) || Math.abs(one.total - other.total) >= halfUnit()) return undefined;
+  // Somebody may have entered the number of the supplier without its first part, such as "88" for "CL-88".
+  if (one.ref && other.ref && !one.ref.endsWith(other.ref) && !other.ref.endsWith(one.ref)) return undefined;
+  const most = one.isDelivery && other.isDelivery ? 0 : CLOSE_DAYS;
+  return Math.abs(daysBetween(one.bill.date, other.bill.date)) <= most ? 'amount' : undefined;
+}
+
+/** The bills of a supplier that delivers for the same amount again and again. */
+function equalDeliveries(bills: readonly Readonly<Bill>[], totals: CloseBooks['totals']): Set<Readonly<Bill>> {
+  const sorted = bills.toSorted((a, b) => totals(a).total - totals(b).total || (a.date < b.date ? -1 : 1));
+  return new Set(
+    sorted.flatMap((first, at) => {
+      const last = sorted[at + DELIVERIES - 1];
+      const isEqual = last && totals(last).total === totals(first).total;
+      return isEqual && daysBetween(first.date, last.date) <= DELIVERY_DAYS ? sorted.slice(at, at + DELIVERIES) : [];
+    }),
+  );
 }
 
 function duplicates({ month, end, bySupplier, isInMonth, totals }: CloseBooks): CloseFinding[] {
@@ -117,12 +140,23 @@ function duplicates({ month, end, bySupplier, isInMonth, totals }: CloseBooks): 
     });
   };
   // Duplicates have the same number or are a few days apart, so most bills of other months need no comparison.
-  const [from, to] = [addDays(`${month}-01`, -CLOSE_DAYS), addDays(end, CLOSE_DAYS)];
+  const within = (days: number): ((bill: Readonly<Bill>) => boolean) => {
+    const [from, to] = [addDays(`${month}-01`, -days), addDays(end, days)];
+    return ({ date }) => date >= from && date <= to;
+  };
+  const [isClose, isNear] = [within(CLOSE_DAYS), within(CLOSE_DAYS + DELIVERY_DAYS)];
   for (const bills of bySupplier.values()) {
     const refs = new Set(bills.filter(isInMonth).map(referenceOf).filter(Boolean));
+    const deliveries = equalDeliveries(bills.filter(isNear), totals);
     const compared = bills
-      .filter((bill) => (bill.date >= from && bill.date <= to) || refs.has(referenceOf(bill)))
-      .map((bill) => ({ bill, ref: referenceOf(bill), total: totals(bill).total, inMonth: isInMonth(bill) }));
+      .filter((bill) => isClose(bill) || refs.has(referenceOf(bill)))
+      .map((bill) => ({
+        bill,
+        ref: referenceOf(bill),
+        total: totals(bill).total,
+        inMonth: isInMonth(bill),
+        isDelivery: deliveries.has(bill),
+      }));
     // Every pair once, if one of the two lies in the month.
     for (const [at, one] of compared.entries())
       for (const other of compared.slice(at + 1)) if (one.inMonth || other.inMonth) compare(one, other);
@@ -425,7 +459,10 @@ function openStockDocs({ end }: CloseBooks): CloseFinding[] {
         ],
         ['1 delivery not invoiced', '# deliveries not invoiced'],
       ),
-      d: L('إيراد قد يخص هذا الشهر', 'Revenue that may belong to this month'),
+      d: L(
+        'إيراد قد يخص هذا الشهر. أما البديل المجاني فألغِ سند تسليمه، وأخرجه بتسوية جرد',
+        'Revenue that may belong to this month. For a free replacement, cancel the delivery and enter a stock adjustment instead',
+      ),
       go: 'dn',
     });
   return findings;
@@ -480,7 +517,12 @@ function pricedDifferently({ end }: CloseBooks): CloseFinding[] {
 /** The accounts of the stock should hold what the stock is worth, and what is billed but still on its way. */
 function stockDifference({ end }: CloseBooks): CloseFinding[] {
   const stock = sum([...stockMap(end).values()], ({ value }) => value);
-  const booked = r2(invGL({ to: end }) - Math.max(0, inTransit(end)));
+  // Products have a rounded unit cost. An entry moves the rest of what they cost to the account.
+  const rounded = sum(
+    S.prodOrders,
+    (order) => roundingOf(order, openBooks) * periodCount({ je: order.rj, date: order.date }, { from: '', to: end }),
+  );
+  const booked = r2(invGL({ to: end }) - Math.max(0, inTransit(end)) - rounded);
   const by = r2(booked - stock);
   // Without stock items, the account is kept by hand.
   if (Math.abs(by) <= halfUnit() || !S.items.some(({ type }) => type === 'stock')) return [];
@@ -517,8 +559,8 @@ function untaxed(deposits: ReturnType<typeof untaxedDeposits>, end: string): str
   const names = listed(deposits.slice(0, 4).map(({ customer }) => nm(customer)));
   const paid = money(sum(deposits, ({ amount }) => amount));
   return L(
-    `قُبض من ${names} ${paid} بلا فاتورة ضريبية، وضريبته مستحقة منذ القبض: أصدر به فاتورة بتاريخ ${ltr(end)} أو قبله، وبالباقي لاحقاً`,
-    `${names} paid ${paid} without a tax invoice, and its VAT is already due: issue an invoice for it, dated ${end} or earlier, and one for the rest later`,
+    `قُبض من ${names} ${paid} بلا فاتورة ضريبية. إن كان عن بيع قادم فضريبته مستحقة منذ القبض: أصدر به فاتورة بتاريخ ${ltr(end)} أو قبله، وبالباقي لاحقاً`,
+    `${names} paid ${paid} without a tax invoice. If it is for a sale to come, its VAT is already due: issue an invoice for it, dated ${end} or earlier, and one for the rest later`,
   );
 }
 
@@ -620,6 +662,7 @@ function wrongAnswers({ end, isInMonth }: CloseBooks): CloseFinding[] {
 const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   duplicates,
   paidAndBilled,
+  rentTwice,
   unusualAmounts,
   unusualAccounts,
   vatNumbers,

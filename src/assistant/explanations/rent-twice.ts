@@ -1,0 +1,72 @@
+import { type Lease, lsPosted } from '../../extensions/leases/leases.rules.ts';
+import { accountOfBills } from '../../extensions/leases/leases.ts';
+import { S } from '../../kernel/state.ts';
+import { L, ltr } from '../../kernel/texts.ts';
+import { ymOf } from '../../ledger/dates.ts';
+import { acc, accLabel, entry, openBooks } from '../../ledger/lookups.ts';
+import { fmt, halfUnit } from '../../ledger/money.ts';
+import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
+import { cur } from '../../shell/cells.ts';
+import type { CloseFinding } from './close-finding.ts';
+import { mentions } from './paid-and-billed.ts';
+
+type Entry = Readonly<JournalEntry>;
+
+const names = ({ lines, memo }: Entry, id: string): boolean => lines.some(({ ct }) => !!ct && ct === id) || mentions(memo, id);
+
+/**
+ * The line of an entry that charges one payment of a lease: to any cost when it names the lessor, to the rent account when it names
+ * nobody. With -1, the line that takes it off again.
+ */
+function rentLine(posted: Entry, lease: Readonly<Lease>, sign: 1 | -1 = 1): JournalLine | undefined {
+  const payments = posted.lines.filter(
+    ({ acc: code, dr, cr }) => acc(code)?.type === 'expense' && Math.abs(sign * (dr - cr) - lease.pay) <= halfUnit(),
+  );
+  if (!payments.length || names(posted, lease.ct)) return payments[0];
+  const rent = payments.find((line) => line.acc === openBooks.role('rent'));
+  return rent && !S.contacts.some(({ id }) => names(posted, id)) ? rent : undefined;
+}
+
+function wayOut(lease: Readonly<Lease>, cost: string): string {
+  if (lease.cash) return L('يرحّل العقد دفعته بنفسه: ألغِ هذا المستند', 'The lease posts its payment itself: cancel this document');
+  const [owed, from] = [accLabel(accountOfBills(lease) ?? ''), accLabel(cost)];
+  return L(
+    `انقله بقيد يومية: ${owed} مدين باسم المؤجر، و${from} دائن. واختر ${owed} في فواتيره القادمة`,
+    `Move it with a journal entry: debit ${owed} with the lessor's name, credit ${from}. Choose ${owed} on the next bills`,
+  );
+}
+
+const PLACES: Readonly<Record<string, string>> = { bill: 'bills', voucher: 'payments' };
+
+/** The rent that a lease has charged in the month, and a bill, a payment or another entry once more. */
+export function rentTwice({ month }: { month: string }): CloseFinding[] {
+  const isPosted = (lease: Readonly<Lease>): boolean => {
+    const posted = entry(lsPosted(lease)[month]);
+    return !!posted && !posted.reversedBy;
+  };
+  const leases = S.leases.filter(isPosted);
+  if (!leases.length) return [];
+  const others = S.entries.filter(
+    ({ date, status, src, reversedBy, reversalOf }) =>
+      ymOf(date) === month && status === 'posted' && src?.t !== 'lease' && !reversedBy && !reversalOf,
+  );
+  const found = new Set<JournalEntry>();
+  return leases.flatMap((lease) => {
+    const charged = others.filter((other) => !found.has(other) && rentLine(other, lease));
+    for (const other of charged) found.add(other);
+    const moved = others.filter((other) => rentLine(other, lease, -1)).length;
+    return charged.slice(moved).map((other): CloseFinding => {
+      const { no, ref, src } = other;
+      return {
+        id: `rent-${no}`,
+        // Another place may have the same rent.
+        sev: names(other, lease.ct) ? 'bad' : 'warn',
+        t:
+          L('إيجار قد يكون محسوباً مرتين، بعقده وبمستند آخر: ', 'Rent may count twice, with its lease and another document: ') +
+          lease.desc,
+        d: `${ltr(ref || no)} · ${fmt(lease.pay)} ${cur()}. ${wayOut(lease, rentLine(other, lease)?.acc ?? '')}`,
+        go: PLACES[src?.t ?? ''] ?? 'journal',
+      };
+    });
+  });
+}
