@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
+import { role } from '../../ledger/lookups.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
-import { costQuestion, returnOf } from './stock-editor.ts';
+import { costQuestion, foundQuestion, returnOf } from './stock-editor.ts';
 
 test('returned goods go back to the warehouse that delivered them, at the cost at which they left, and to its project', () => {
   openCompany();
@@ -37,4 +38,22 @@ test('only the cost of a carton, or none, is asked about', () => {
   expect([asked(20), asked(240)]).toEqual(['', carton]);
   postStockDoc({ kind: 'dn', date: TODAY, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 200 }] });
   expect([asked(20), asked(240)]).toEqual(['', carton]);
+});
+
+test('a receipt is asked about when a count has found its goods in the week before', () => {
+  openCompany();
+  const adjust = (qty: number, more: Partial<StockInput>) =>
+    postStockDoc({ kind: 'adj', date: '2026-07-08', wh: 'WH-01', lines: [{ item: 'PIPE', qty, cost: 4 }], ...more });
+  adjust(500, { countId: 'first', adjAcc: role('opening') });
+  adjust(40, {});
+  const asked = (qty: number, more: Partial<StockInput> = {}): string =>
+    foundQuestion({ kind: 'grn', date: TODAY, wh: 'WH-01', lines: [{ item: 'PIPE', qty }], ...more });
+  // Neither a first count nor an adjustment by hand has found them.
+  expect([asked(500), asked(40)]).toEqual(['', '']);
+  adjust(19, { countId: 'second' });
+  expect(asked(20)).toBe(
+    'The count of 2026-07-08 found 19 more of Pipe than the books had. If they are from this receipt, they count twice: take them out with a stock adjustment after posting. Post it?',
+  );
+  const others = [{ date: '2026-07-16' }, { wh: 'WH-02' }, { kind: 'dn' }, { lines: [{ item: 'BOLT', qty: 0 }] }] as const;
+  expect([asked(60), ...others.map((more) => asked(20, more as Partial<StockInput>))]).toEqual(['', '', '', '', '']);
 });

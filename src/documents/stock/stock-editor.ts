@@ -1,10 +1,10 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
-import { todayISO } from '../../ledger/dates.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
+import { daysBetween, todayISO } from '../../ledger/dates.ts';
 import { bill, contact, item, project, role, sale, stockDoc } from '../../ledger/lookups.ts';
-import { fmt, r4, unitDecimals } from '../../ledger/money.ts';
+import { fmt, fmtQ, r4, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { openDate } from '../../ledger/posting/posting.ts';
 import { comesIn } from '../../ledger/posting/stock-entry.ts';
@@ -293,9 +293,31 @@ export function costQuestion({ kind, creditNote, lines }: Pick<StockInput, 'kind
     .join(' ');
 }
 
-/** Posts the document, or asks about its costs and its date first. */
+/** For how many days after a stock count somebody may still enter receipts of goods that it has found. */
+const LATE = 7;
+
+/** What to ask about goods that a count has found before their receipt was entered: it would bring them in again. */
+export function foundQuestion({ kind, wh, date, lines }: Pick<StockInput, 'kind' | 'wh' | 'date' | 'lines'>): string {
+  // A first count finds everything.
+  const isRecent = (d: Readonly<StockDoc>): boolean =>
+    !!d.countId && !d.adjAcc && d.status === 'posted' && d.wh === wh && daysBetween(d.date, date) <= LATE;
+  const counts = kind === 'grn' ? S.stockDocs.filter(isRecent) : [];
+  for (const { item: id, qty } of lines) {
+    const found = sumQty(counts.flatMap((count) => count.lines.filter((line) => line.item === id)));
+    if (!found || found < qty / 2 || found > qty * 2) continue;
+    const [name, day] = [nm(item(id)), counts.at(-1)?.date ?? ''];
+    return L(
+      `وجد الجرد بتاريخ ${ltr(day)} زيادة ${fmtQ(found)} من ${name}. إذا كانت من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد. هل تريد الترحيل؟`,
+      `The count of ${day} found ${fmtQ(found)} more of ${name} than the books had. If they are from this receipt, they count twice: take them out with a stock adjustment after posting. Post it?`,
+    );
+  }
+  return '';
+}
+
+/** Posts the document, or asks about its goods, their costs and its date first. */
 export function saveEdited(button: HTMLElement): void {
-  const question = withDateQuestion(v('s_date'), costQuestion(editedDocument()));
+  const input = editedDocument();
+  const question = withDateQuestion(v('s_date'), `${foundQuestion(input)} ${costQuestion(input)}`.trim());
   if (asksFirst(button, question, L('نعم، رحّله', 'Yes, post it'))) return;
   const save = () => {
     checkLoadPressed();
