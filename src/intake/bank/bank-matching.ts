@@ -5,6 +5,7 @@ import { isFx, worthOf } from '../../ledger/documents/exchange.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { PS } from '../../trading/till/till-settings.ts';
+import { balancesOf } from './account-balances.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, itemsOn, leftOf } from './bank-book.ts';
 import { type Keyword, keywordsOf } from './bank-keywords.ts';
@@ -12,6 +13,7 @@ import { type Context, SOURCES } from './bank-sources.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
 import { cardsOnTheWay, isCardPayment, mayPaySale, namesCards, takePayment } from './card-sales.ts';
 import { cashBoxes } from './cash-deposits.ts';
+import { staffNames } from './employee-payments.ts';
 import { type EntryMatches, matchEntries, type Named, UNSURE } from './entry-matches.ts';
 import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './line-names.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
@@ -52,7 +54,8 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
     cardKeywords: keywords.filter(isForCards),
     sideOf: (amount) => sides.get(amount > 0) as Side,
     books,
-    boxes: yield* cashBoxes(lines),
+    balances: yield* balancesOf([...cashBoxes(), openBooks.role('sal_pay'), ...S.employees.map(({ accs }) => accs?.cur)], lines),
+    staff: yield* staffNames(),
     found: new Map(),
     unsure: new Set(),
   };

@@ -1,11 +1,13 @@
 import { contact } from '../../ledger/lookups.ts';
+import type { AccountBalances } from './account-balances.ts';
 import type { BankSuggestion } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { type Keyword, ruleFor } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { numberOf } from './bank-suggestion.ts';
 import { isCardPayment } from './card-sales.ts';
-import { type CashBoxes, fromCashBox, isCashDeposit } from './cash-deposits.ts';
+import { fromCashBox } from './cash-deposits.ts';
+import { fromEmployee, type Staff } from './employee-payments.ts';
 import { type EntryMatches, UNSURE } from './entry-matches.ts';
 import { isNamed, partiesIn, type ReadLine, type Side } from './line-names.ts';
 import { fromAwaited } from './own-transfers.ts';
@@ -20,7 +22,9 @@ export interface Context extends EntryMatches {
   sideOf: (amount: number) => Side;
   /** What the books hold on each account and no line stands for yet, by amount. */
   books: Map<string, Map<number, BankBookItem[]>>;
-  boxes: CashBoxes;
+  /** Cash boxes, and the accounts on which employees are owed. */
+  balances: AccountBalances;
+  staff: Staff;
 }
 
 type Source = (read: ReadLine, context: Context) => BankSuggestion | undefined;
@@ -107,6 +111,7 @@ export const SOURCES: readonly Source[] = [
   fromNameOrAmount,
   // Not for a "DEPOSIT", which has the letters of "POS".
   (read, { cardKeywords }) => (isCardPayment(read.line, read.text) ? fromRule(read, cardKeywords) : undefined),
-  ({ line, text }, { boxes }) => (isCashDeposit(line.amt, text) ? fromCashBox(line, boxes) : undefined),
+  ({ line, text }, { balances }) => fromCashBox(line, text, balances),
+  ({ line, text }, context) => fromEmployee(line, text, context),
   ({ line, text }) => (line.amt > 0 ? undefined : fromNarrative(text, -line.amt)),
 ];

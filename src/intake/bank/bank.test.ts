@@ -316,6 +316,22 @@ describe('suggestions', () => {
     expect([found?.ct, found?.conf]).toEqual([party, confidence]);
   });
 
+  test.each<[narrative: string, party: string, confidence: number]>([
+    ['TRF BLUE PALM CATERING', 'catering', 0.75],
+    ['TRF BLUE PALM TRADING', 'trading', 0.75],
+    ['TRF AMBER COAST LLC', 'coast', 0.75],
+    ['TRF AMBER TRADING EST', 'amber', 0.75],
+  ])('of customers whose names begin alike, "%s" is %s', (narrative, party, confidence) => {
+    for (const [id, en] of [
+      ['trading', 'Blue Palm Trading'],
+      ['catering', 'Blue Palm Catering'],
+      ['amber', 'Amber Trading Est'],
+      ['coast', 'Amber Coast LLC'],
+    ] as const)
+      S.contacts.push({ id, kind: 'customer', code: id, ar: '', en });
+    expect(suggested(10, narrative)).toMatchObject({ ct: party, conf: confidence });
+  });
+
   test.each<[amount: number, narrative: string, kind: string | undefined, confidence?: number]>([
     [-499.99, 'TRF FEE', 'bank_fee', 0.88],
     [-500, 'رسوم حوالة', 'bank_fee', 0.7],

@@ -11,8 +11,14 @@ import { isWholeNumber, isWholeWord, Phrases } from './phrases.ts';
 
 /** The parties and the open documents that the texts of bank lines name. */
 
+/** The names of parties or employees in each language, with their telling words, and their positions by each of these words. */
+export interface Names<P> {
+  names: { party: Readonly<P>; words: readonly string[] }[];
+  byWord: Phrases<number>;
+}
+
 /** Invoices and customers for money in, bills and suppliers for money out. */
-export interface Side {
+export interface Side extends Names<Contact> {
   kind: 'customer_receipt' | 'supplier_payment';
   /** The documents that wait for money, in the order in which they were entered. Balances are without what lines use. */
   documents: OpenDocument[];
@@ -20,9 +26,6 @@ export interface Side {
   byAmount: Map<number, OpenDocument[]>;
   /** The documents of each party, oldest first. */
   byParty: Map<string, OpenDocument[]>;
-  /** The names of the parties in each language, with their number of words, and their positions by each of these words. */
-  names: { party: Readonly<Contact>; words: number }[];
-  byWord: Phrases<number>;
 }
 
 export function addTo<K, V>(map: Map<K, V[]>, key: K, value: V): void {
@@ -59,16 +62,30 @@ function* openDocuments(received: boolean, used: ReadonlyMap<string, number>): G
   return open;
 }
 
+export function* namesOf<P extends { ar: string; en: string }>(parties: readonly Readonly<P>[]): Generator<void, Names<P>> {
+  const found: Names<P> = { names: [], byWord: new Phrases() };
+  for (const party of parties) {
+    yield;
+    for (const name of new Set([party.ar, party.en])) {
+      const words = wordsOf(name);
+      for (const word of words) found.byWord.add(word, found.names.length);
+      found.names.push({ party, words });
+    }
+  }
+  return found;
+}
+
 export function* sideFor(received: boolean, used: ReadonlyMap<string, number>): Generator<void, Side> {
   const documents = yield* openDocuments(received, used);
+  const isOnSide = ({ kind, active }: Readonly<Contact>): boolean =>
+    kind === (received ? 'customer' : 'supplier') && active !== false;
   const side: Side = {
+    ...(yield* namesOf(S.contacts.filter(isOnSide))),
     kind: received ? 'customer_receipt' : 'supplier_payment',
     documents,
     byNumber: new Phrases(),
     byAmount: new Map(),
     byParty: new Map(),
-    names: [],
-    byWord: new Phrases(),
   };
   for (const [at, open] of documents.entries()) {
     yield;
@@ -81,37 +98,33 @@ export function* sideFor(received: boolean, used: ReadonlyMap<string, number>): 
   yield;
   for (const open of documents.toSorted((a, b) => inDateOrder(a.document, b.document)))
     addTo(side.byParty, open.document.ct, open);
-  for (const party of S.contacts) {
-    yield;
-    if (party.kind !== (received ? 'customer' : 'supplier') || party.active === false) continue;
-    for (const name of new Set([party.ar, party.en])) {
-      const words = wordsOf(name);
-      for (const word of words) side.byWord.add(word, side.names.length);
-      side.names.push({ party, words: words.length });
-    }
-  }
   return side;
 }
 
 /**
  * The parties whose name in one of the languages is in the narrative: all words of a short name, or three of a long one. A
- * single word has to stand alone. Several when their names begin alike and the bank has cut them off.
+ * single word has to stand alone. Several when their names begin alike and the bank has cut them off; where it hasn't, "Blue Palm
+ * Catering" is not Blue Palm Trading, whose only telling words are the first two.
  */
-export function partiesIn(text: string, { names, byWord }: Side): Readonly<Contact>[] {
+export function partiesIn<P>(text: string, { names, byWord }: Names<P>): Readonly<P>[] {
   const hits = new Map<number, number>();
   for (const at of byWord.in(text)) hits.set(at, (hits.get(at) ?? 0) + 1);
   const alone = new Set(byWord.in(text, isWholeWord));
   let best = 0.67;
-  let found = new Set<Readonly<Contact>>();
+  let found: Names<P>['names'] = [];
   for (const [at, count] of [...hits].sort(([a], [b]) => a - b)) {
-    const { party, words } = names[at] as Side['names'][number];
-    const score = count / Math.min(3, words);
-    if (score < best || (words === 1 && !alone.has(at))) continue;
-    if (score > best) found = new Set();
+    const name = names[at] as Names<P>['names'][number];
+    const { length } = name.words;
+    const score = count / Math.min(3, length);
+    if (score < best || (length === 1 && !alone.has(at))) continue;
+    if (score > best) found = [];
     best = score;
-    found.add(party);
+    found.push(name);
   }
-  return [...found];
+  const whole = found.filter(({ words }) => words.every((word) => text.includes(word)));
+  const isBeginning = ({ words }: (typeof found)[number]): boolean =>
+    whole.some((other) => other.words.length > words.length && words.every((word) => other.words.includes(word)));
+  return [...new Set(found.filter((name) => !isBeginning(name)).map(({ party }) => party))];
 }
 
 /** A line with its text, as it is searched, and the open documents of which it has the number. */

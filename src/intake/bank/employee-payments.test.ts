@@ -1,0 +1,56 @@
+import { beforeEach, expect, test } from 'vitest';
+import { completed } from '../../kernel/steps.ts';
+import { ensureEmpAccounts } from '../../ledger/chart.ts';
+import type { Employee, PayLine } from '../../ledger/records.ts';
+import { openCompany, post } from '../../ledger/testing/testing.ts';
+import { newLines } from './bank-import.ts';
+import { suggestionsFor } from './bank-matching.ts';
+
+const [BANK, SALARIES] = ['1102', '2104'];
+let current = '';
+
+beforeEach(() => {
+  openCompany((d) => {
+    const person: Employee = { id: 'ali', code: 'E-001', ar: 'محمد علي', en: 'Mohammed Ali' };
+    d.employees.push(person);
+    d.contacts.push({ id: 'garage', kind: 'supplier', code: 'S-002', ar: '', en: 'Mohammed Ali Garage' });
+    d.payrolls.push({
+      id: 'june',
+      no: 'PR-1',
+      period: '2026-06',
+      date: '2026-06-30',
+      lines: [{ emp: 'ali', net: 5000 } as PayLine],
+      status: 'posted',
+    });
+    current = ensureEmpAccounts(d, person).cur ?? '';
+  });
+  post('2026-06-30', '5101', SALARIES, 5000);
+  post('2026-07-04', '5202', current, 80);
+});
+
+test.each<[text: string, payments: [date: string, amount: number][], found: (string | undefined)[]]>([
+  [
+    'TRF MOHAMMED ALI',
+    [
+      ['2026-06-28', 5000],
+      ['2026-07-05', 5000],
+      ['2026-07-05', 80],
+      ['2026-07-06', 80],
+    ],
+    [`${SALARIES} 0.9`, undefined, 'CURRENT 0.9', undefined],
+  ],
+  ['حوالة محمد علي', [['2026-07-05', 30]], ['CURRENT 0.75']],
+  ['TRF MOHAMMED ALI', [['2026-06-05', 80]], [undefined]],
+  ['TRF MOHAMMED ALI GARAGE', [['2026-07-05', 80]], ['garage 0.75']],
+])('%s: the salary or the claim that is owed to an employee', (desc, payments, expected) => {
+  const lines = newLines(
+    BANK,
+    payments.map(([date, amount], at) => ({ date, desc, ref: `R${at}`, amt: -amount })),
+  );
+  const found = completed(suggestionsFor(lines));
+  const shown = lines.map(({ id }) => {
+    const { ct, acc, conf } = found.get(id) ?? {};
+    return conf && `${ct ?? (acc === current ? 'CURRENT' : acc)} ${conf}`;
+  });
+  expect(shown).toEqual(expected);
+});

@@ -1,0 +1,57 @@
+import { S } from '../../kernel/state.ts';
+import { addDays } from '../../ledger/dates.ts';
+import { openBooks } from '../../ledger/lookups.ts';
+import { payable } from '../../ledger/posting/payroll-entry.ts';
+import type { Employee } from '../../ledger/records.ts';
+import { type AccountBalances, leftFor, takeFrom } from './account-balances.ts';
+import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import { UNSURE } from './entry-matches.ts';
+import { type Names, namesOf, partiesIn } from './line-names.ts';
+
+/** What the bank pays to an employee whom it names: the net pay, a claim or a final settlement that the books owe. */
+
+/** How many days salaries may be paid before the date of their payroll. */
+const EARLY = 7;
+
+export interface Staff extends Names<Employee> {
+  /** The net pay of each employee by the date of the payroll. */
+  pay: Map<string, Map<string, number>>;
+}
+
+export function* staffNames(): Generator<void, Staff> {
+  const pay: Staff['pay'] = new Map();
+  for (const { status, date, lines } of S.payrolls)
+    if (status === 'posted')
+      for (const line of lines) pay.set(line.emp, (pay.get(line.emp) ?? new Map()).set(date, payable(line)));
+  return { ...(yield* namesOf(S.employees)), pay };
+}
+
+export function fromEmployee(
+  line: Readonly<BankLine>,
+  text: string,
+  { staff, balances }: { staff: Staff; balances: AccountBalances },
+): BankSuggestion | undefined {
+  const amount = -line.amt;
+  const due = { ...line, date: addDays(line.date, EARLY) };
+  const salaries = openBooks.role('sal_pay') ?? '';
+  for (const { id, ar, en, accs } of amount > 0 ? partiesIn(text, staff) : []) {
+    const last = [...(staff.pay.get(id) ?? [])]
+      .filter(([date]) => date <= due.date)
+      .sort()
+      .at(-1);
+    const isPay = last?.[1] === amount && leftFor(due, balances, salaries) >= amount;
+    const owed = leftFor(due, balances, accs?.cur);
+    if (!isPay && owed < amount) continue;
+    const account = isPay ? salaries : (accs?.cur ?? '');
+    takeFrom(balances, account, line);
+    return {
+      kind: isPay ? 'payroll' : 'other',
+      acc: account,
+      src: 'match',
+      conf: isPay || owed === amount ? 0.9 : UNSURE,
+      why: `اسم الموظف ${ar || en} في البيان، وله ${isPay ? 'هذا الراتب' : 'هذا المبلغ'}`,
+      whyEn: `Name of the employee ${en || ar} in the narrative, who is owed ${isPay ? 'this salary' : 'this amount'}`,
+    };
+  }
+  return undefined;
+}
