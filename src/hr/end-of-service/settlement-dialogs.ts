@@ -58,9 +58,14 @@ type Row = readonly [label: string, amount: number, more?: Html];
  * The parts of a settlement as a sum; `award` says how it was calculated while it is prepared. Parts without an amount
  * are left out, except award and leave.
  */
-function sumOf({ eos, leaveAmt, salAmt, add, ded, loanAmt, net }: Omit<FinalSettlement, 'id'>, leave: Html, award?: Html): Html {
+function sumOf(
+  { eos, leaveAmt, salAmt, add, ded, loanAmt, net }: Omit<FinalSettlement, 'id'>,
+  leave: Html,
+  award?: Html,
+  salaryDays?: Html,
+): Html {
   const optional: Row[] = [
-    [L('أيام راتب غير مدفوعة', 'Unpaid salary days'), salAmt],
+    [L('أيام راتب غير مدفوعة', 'Unpaid salary days'), salAmt, salaryDays],
     [L('مستحقات أخرى', 'Other dues'), add],
     [award ? L('سلف قائمة مستردة', 'Outstanding advances recovered') : L('سلف مستردة', 'Advances recovered'), -loanAmt],
     [L('استقطاعات أخرى', 'Other deductions'), -ded],
@@ -81,6 +86,13 @@ function sumOf({ eos, leaveAmt, salAmt, add, ded, loanAmt, net }: Omit<FinalSett
 
 const leaveDays = (days: number): Html => html`(<span class="num">${days.toFixed(2)}</span> ${L('يوم', 'days')})`;
 
+/** Asks to enter fewer salary days when some have no pay. */
+function unpaidDays(person: Readonly<Employee>, figures: Pick<FinalSettlement, 'date' | 'salDays'>): Html {
+  const days = unpaidIncluded(S, person, figures, todayISO());
+  const text = L(`استبعد الغياب والإجازة بدون راتب: ${days}`, `Leave out absence and unpaid leave: ${days}`);
+  return html`${days > 0 && html`<span class="worse">(${text})</span>`}`;
+}
+
 /** How the month's payroll goes on from the salary days entered. */
 const salaryDaysNote = (date: string): Html => html`
   <p class="warn">
@@ -89,10 +101,6 @@ const salaryDaysNote = (date: string): Html => html`
       `The payroll of ${monLabel(ymOf(date), true)} won't pay these days, but it charges the employee's share of social insurance. Pay the settlement out after it is posted.`,
     )}
   </p>
-`;
-
-const unpaidNote = (days: number): Html => html`
-  <p class="warn">${L(`استبعد أيام الغياب والإجازة بدون راتب: ${days}`, `Leave out absence and unpaid leave: ${days}`)}</p>
 `;
 
 const overpaidNote = (days: number): Html => html`
@@ -135,11 +143,9 @@ function summary(): Html {
   const person = employee(figures?.emp);
   if (!figures || !person) return html``;
   const overpaid = daysOverpaid(S, person, figures.date);
-  const unpaid = unpaidIncluded(S, person, figures, todayISO());
   const award = html`(${years(figures.years, 2)} · ${pmPct(figures.factor)})`;
   return html`
-    ${sumOf({ ...figures, no: '', status: 'draft', at: '' }, leaveDays(figures.leaveDays), award)}
-    ${unpaid > 0 && unpaidNote(unpaid)}
+    ${sumOf({ ...figures, no: '', status: 'draft', at: '' }, leaveDays(figures.leaveDays), award, unpaidDays(person, figures))}
     ${figures.salDays > 0 && salaryDaysNote(figures.date)}
     ${overpaid > 0 && overpaidNote(overpaid)}
     ${!!person.end && figures.date > person.end && laterNote(person.end)}
