@@ -38,6 +38,7 @@ import { signedAmount } from './bank-cells.ts';
 import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './bank-import.ts';
 import { suggestionsFor } from './bank-matching.ts';
 import { bReady } from './bank-suggestion.ts';
+import { isCreditCard } from './card-sales.ts';
 import { balancesBefore, type StatedAccount, statedAccount } from './statement-account.ts';
 import { accountNotes } from './statement-notes.ts';
 
@@ -320,7 +321,9 @@ function bMapUI(state: BankImportState): void {
 /** Reads the lines with what is known of the file. */
 function bPreviewBuild(state: BankImportState): void {
   try {
-    const { lines, order, isOpen, ...reading } = bBuild(state, state.answers, (line) => balancesBefore(state.acc, line));
+    const { acc, answers } = state;
+    const before = (line: StatementLineDraft): readonly number[] => balancesBefore(acc, line);
+    const { lines, order, isOpen, ...reading } = bBuild(state, answers, before, isCreditCard(acc));
     Object.assign(state, {
       ...reading,
       parsed: isOpen ? [] : withOwnFees(state.acc, lines),

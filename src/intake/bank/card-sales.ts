@@ -28,7 +28,8 @@ const TO_CREDIT_CARD = words('credit card(?! (?:sales|settlement))|payment recei
 /** Whether a text from `bNorm` is about payments for card sales. */
 export const namesCards = (text: string): boolean => CARDS.test(text) && !NO_SALES.test(text) && !TO_CREDIT_CARD.test(text);
 
-const isCreditCard = (code: string): boolean => {
+/** Whether an account is called a credit card. */
+export const isCreditCard = (code: string): boolean => {
   const account = accountOf(code);
   return /credit card|ائتمان/i.test(`${account?.en} ${account?.ar}`);
 };

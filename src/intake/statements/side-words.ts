@@ -113,6 +113,10 @@ export function saysThanks(text: string): boolean {
 /** Whether a text on such a statement may name what came in. */
 export const mayBeReceived = (text: string): boolean => [PAYMENT, REVERSED].some((words) => words.test(wordsOf(text)));
 
+/** Whether texts without a sign beside them are mostly what a card was used for, and no payments to it or refunds. */
+export const arePurchases = (texts: readonly string[]): boolean =>
+  2 * texts.map(wordsOf).filter((words) => MOVED.test(words) || RECEIVED.test(words)).length < texts.length;
+
 /**
  * Whether signed amounts count what is owed, as on some cards: purchases are positive, and payments to the card negative; undefined when
  * nothing tells it. Customers of a bank account may purchase as well, but no payment that was received is negative there, and fees and

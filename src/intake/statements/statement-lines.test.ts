@@ -250,6 +250,17 @@ test.each([
   expect(lines.map(({ amt }) => amt)).toEqual([-40]);
 });
 
+test.each([
+  ['purchases', 'Panda,120.5;شحن سوا,30;Annual fee,70', [-120.5, -30, -70]],
+  ['purchases that add to the balance', 'Panda,120.5,620.5;Jarir,30,650.5', [-120.5, -30]],
+  ['money in alone', 'Transfer from current account,500;حوالة واردة,900', [500, 900]],
+  ['amounts with signs', 'Panda,-30;Refund Jarir,120.5;Refund Noon,70', [-30, 120.5, 70]],
+])('on an account that the books call a credit card, a file without headings has %s', (_, lines, amounts) => {
+  const rows = bCSV(`Date,Description,Amount,Balance\n${lines.replace(/^|;/g, '\n2026-03-01,')}`);
+  const built = bBuild({ rows, ...bDetect(rows) }, {}, undefined, true);
+  expect(built.lines.map(({ amt }) => amt)).toEqual(amounts);
+});
+
 test('where payments have had a minus, a week with money in only leaves nothing open', () => {
   const rows = bCSV('Date,Type,Details,Amount\n2026-03-01,Sale,A,40');
   const isOpenWith = (answers: { signed?: boolean }): boolean => bBuild({ rows, ...bDetect(rows, answers) }, answers).isOpen;

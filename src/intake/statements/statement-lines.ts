@@ -16,6 +16,7 @@ import { bDate, bNorm, type DateOrder, MONTHS, orderOfRun } from '../../output/i
 import type { CellContent } from '../../output/workbooks/file-sheet.ts';
 import { agreementOf, isNext, oldestFirst, openingOf, signByBalance } from './running-balance.ts';
 import {
+  arePurchases,
   areSales,
   countsDebt,
   isEither,
@@ -367,11 +368,19 @@ function linesIn(table: ReadTable, style: WrittenStyle): MarkedLine[] {
 const isOfDebt = (headings: Rows): boolean =>
   headings.map((row) => row.map(wordsOf).join('\n')).some((text) => DEBT.test(text) && !NO_DEBT.test(text));
 
-/** The lines of a statement, oldest first. `balancesBefore` tells those that the account may have had before one. */
+/** Whether lines on a card's account are purchases that the file writes without a sign. */
+const areUnsignedPurchases = (lines: readonly MarkedLine[]): boolean =>
+  lines.every(({ amt, isSure }) => amt > 0 && !isSure) && arePurchases(lines.map(({ desc }) => desc));
+
+/**
+ * The lines of a statement, oldest first. `balancesBefore` tells those that the account may have had before one, `isCard` whether the
+ * books call it a credit card.
+ */
 export function bBuild(
   { rows, hdr, map }: StatementTable,
   answers: Omit<StatementAnswers, 'columns'> = {},
   balancesBefore: (line: StatementLineDraft) => readonly number[] = () => [],
+  isCard = false,
 ): StatementLines {
   if (!isUsable(map)) return { lines: [], undone: 0, pending: [], order: answers.order, owed: false, unclear: {}, isOpen: false };
   const columns = Object.fromEntries(Object.entries(map).filter(([, at]) => at !== undefined)) as ColumnMap;
@@ -387,7 +396,7 @@ export function bBuild(
   const all = linesIn(table, style);
   const lines = withoutFooters(all, figuresBeside(all));
   const stated = figuresBeside(lines);
-  const isDebt = isOfDebt(rows.slice(0, hdr + 1));
+  const isDebt = isOfDebt(rows.slice(0, hdr + 1)) || (isCard && !answers.signed && areUnsignedPurchases(lines));
   const signed = (some: readonly MarkedLine[]): ReturnType<typeof signLines> =>
     signLines(
       some.map((line) => ({ ...line })),
