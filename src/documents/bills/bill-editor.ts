@@ -6,10 +6,11 @@ import { addDays, todayISO } from '../../ledger/dates.ts';
 import { approveBill, sameReference, saveBill } from '../../ledger/documents/bills.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
-import { fmt } from '../../ledger/money.ts';
+import { fmt, fmtQ, sum, sumQty } from '../../ledger/money.ts';
+import { lineCalc } from '../../ledger/posting/lines.ts';
 import { usualTax } from '../../ledger/posting/usual-tax.ts';
 import type { Bill, BillLine, StockDoc } from '../../ledger/records.ts';
-import { hasAllPieces, unreceived } from '../../ledger/stock/awaited-goods.ts';
+import { goodsLines, hasAllPieces, unreceived } from '../../ledger/stock/awaited-goods.ts';
 import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, follow, inp, type Option, put, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
@@ -19,7 +20,7 @@ import { bookedLines, enteredLines, enteredPrices } from '../currencies/currenci
 import { withDateQuestion } from '../date-question.ts';
 import { partyChoice } from '../first-party.ts';
 import { blankLine } from '../lines/line-kinds.ts';
-import { linesBox, redrawLines } from '../lines/lines.ts';
+import { cleanLines, linesBox, redrawLines } from '../lines/lines.ts';
 import { checkLoadPressed, dropLoaded, loadField, redrawSource, takeLines } from '../lines/load-lines.ts';
 import { changeParty } from '../party-change.ts';
 import { EDITOR_FIELDS, finishDraft } from '../places.ts';
@@ -183,13 +184,37 @@ function duplicateQuestion(bill: Pick<Bill, 'ct' | 'supRef'> & { id?: string }):
   );
 }
 
-/** Asks before a bill is approved that seems to be entered already, or to have got the wrong year. */
-export const asksAboutBill = (bill: Pick<Bill, 'ct' | 'supRef' | 'date'> & { id?: string }, button: HTMLElement): boolean =>
-  asksFirst(button, withDateQuestion(bill.date, duplicateQuestion(bill)), L('نعم، اعتمدها', 'Yes, approve it'));
+/** What a bill charges at least when it is for all goods of a receipt: some may be free or broken, and prices lower. */
+const WHOLE = 0.8;
+
+/** The question about a bill for a part of its receipt. Nothing is left of that for another bill, whose goods would come in again. */
+export function partQuestion({ grn, lines }: Pick<Bill, 'grn' | 'lines'>, rate = 1): string | undefined {
+  const receipt = stockDoc(grn);
+  if (!receipt) return undefined;
+  const goods = goodsLines({ lines }, [role('grni')]);
+  const [billed, received] = [sumQty(goods), sumQty(receipt.lines)];
+  // One line may stand for all goods, and a carton for its pieces.
+  const value = rate * sum(goods, (line) => lineCalc(line).net);
+  if (billed >= WHOLE * received || (receipt.total && value >= WHOLE * receipt.total)) return undefined;
+  const [part, all, no] = [fmtQ(billed), fmtQ(received), receipt.no];
+  return L(
+    `في الفاتورة ${part} من ${all} قطعة استُلمت بالسند ${ltr(no)}. إذا كان للباقي فاتورة أخرى فأدخل أولاً سند استلام لكل فاتورة ثم ألغِ ${ltr(no)}، وإلا دخل الباقي المخزون مرتين. هل هي الفاتورة الوحيدة؟`,
+    `This bill charges ${part} of the ${all} pieces received with ${no}. If another bill follows for the rest, first enter a receipt for each bill and cancel ${no}, or the rest comes into stock twice. Is this the only bill?`,
+  );
+}
+
+type AskedBill = Pick<Bill, 'ct' | 'supRef' | 'date' | 'grn' | 'lines'> & { id?: string };
+
+/** Asks before a bill is approved that seems to be entered already, to be for a part of its receipt, or to have got the wrong year. */
+export function asksAboutBill(bill: AskedBill, button: HTMLElement, rate?: number): boolean {
+  const question = [duplicateQuestion(bill), partQuestion(bill, rate)].filter(Boolean).join(' ');
+  return asksFirst(button, withDateQuestion(bill.date, question), L('نعم، اعتمدها', 'Yes, approve it'));
+}
 
 export function saveEdited(button: HTMLElement): void {
   const andApprove = button.dataset['v'] === 'approve';
-  if (andApprove && asksAboutBill(editedFields(), button)) return;
+  const entered = { ...editedFields(), lines: cleanLines('bill') as BillLine[] };
+  if (andApprove && asksAboutBill(entered, button, DOC?.fc?.rate)) return;
   const done = L('تم اعتماد الفاتورة وترحيلها', 'Bill approved and posted');
   const saved = finishDraft('bill', saveDraft, andApprove ? [approveDraft, done] : undefined);
   // The bill then offers to receive its goods.

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { role, stockDoc } from '../../ledger/lookups.ts';
+import type { BillLine } from '../../ledger/records.ts';
+import { postStockDoc } from '../../ledger/stock/stock.ts';
+import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
+import { linesOfReceipt, partQuestion } from './bill-editor.ts';
+
+test.each<[what: string, asks: boolean, charged: (lines: [BillLine, BillLine]) => BillLine[], rate?: number]>([
+  ['all goods', false, (lines) => lines],
+  ['all goods at half the price', false, (lines) => lines.map((line) => ({ ...line, price: line.price / 2 }))],
+  ['all goods in one sum', false, ([pipes]) => [{ ...pipes, qty: 1, price: 1000 }]],
+  [
+    'cartons in dollars',
+    false,
+    ([pipes, bolts]) => [
+      { ...pipes, qty: 9, price: 25.6 },
+      { ...bolts, price: 2.56 },
+    ],
+    3.75,
+  ],
+  ['all but broken and free pieces', false, ([pipes, bolts]) => [{ ...pipes, qty: 75 }, bolts]],
+  ['half of the goods', true, ([pipes]) => [{ ...pipes, qty: 50 }]],
+  [
+    'half of the goods and their freight',
+    true,
+    ([pipes]) => [
+      { ...pipes, qty: 50 },
+      { ...pipes, acc: '5203', price: 900 },
+    ],
+  ],
+])('a bill that was loaded from a receipt, for %s', (_, asks, charged, rate) => {
+  openCompany();
+  const lines = [
+    { item: 'PIPE', qty: 90, cost: 10 },
+    { item: 'BOLT', qty: 10, cost: 10 },
+  ];
+  const { id } = postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines });
+  const receipt = stockDoc(id);
+  const loaded = receipt ? linesOfReceipt(receipt) : [];
+  expect(loaded.map(({ acc }) => acc)).toEqual([role('grni'), role('grni')]);
+  const question = partQuestion({ grn: id, lines: charged(loaded as [BillLine, BillLine]) }, rate) ?? '';
+  expect(question.startsWith('This bill charges 50 of the 100 pieces received with GRN-00001.')).toBe(asks);
+  expect(!!question).toBe(asks);
+});
