@@ -549,6 +549,14 @@ test('a purchase for which the bill has a payment of its own is no duplicate', (
   expect(ids('2026-06')).not.toContain('twice-PV-00001');
 });
 
+test('a payment of an earlier month is not for the bill of a supplier who bills the same each month', () => {
+  postVoucher({ ...paid, date: '2026-05-02', counterAcc: '5202' });
+  approveBill(bill('2026-06-20', 100));
+  expect(ids('2026-06')).toContain('twice-PV-00001');
+  approveBill(bill('2026-07-10', 100));
+  expect(ids('2026-06')).not.toContain('twice-PV-00001');
+});
+
 test.each([
   ['of which the rest was paid', 45, [], ['twice-PV-00001']],
   ['that returns each month', 45, ['2026-04-20'], []],

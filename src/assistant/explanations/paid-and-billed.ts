@@ -28,12 +28,21 @@ export function mentions(text: string, ct: string): boolean {
   return [ar, en].some((name) => !!name && plain.includes(plainName(name)));
 }
 
+interface BillsOfMonth {
+  bills: readonly Readonly<Bill>[];
+  isInMonth: (document: { date: string }) => boolean;
+  totals: (bill: Readonly<Bill>) => DocTotals;
+}
+
 /** The payments that may have booked a bill as a cost, or its deposit, which is what the bill's own payments have left of it. */
-function paymentsFor(bill: Readonly<Bill>, left: number, isWhole: boolean): Readonly<Voucher>[] {
+function paymentsFor(bill: Readonly<Bill>, left: number, { bills, totals }: BillsOfMonth): Readonly<Voucher>[] {
+  const isWhole = left === totals(bill).total;
   const payments = paymentsOf(S.vouchers, String(left));
   const named = payments.filter(({ payee = '', memo = '' }) => mentions(`${payee} ${memo}`, bill.ct));
+  const isEqual = (other: Readonly<Bill>): boolean => other !== bill && other.ct === bill.ct && totals(other).total === left;
+  const regular = named.length ? [...named, ...bills.filter(isEqual)] : [];
   return (isWhole ? payments : named).filter((voucher) => {
-    const isMonthly = named.some(({ date }) => ymOf(date) !== ymOf(voucher.date));
+    const isMonthly = regular.some(({ date }) => ymOf(date) !== ymOf(voucher.date));
     const most = !named.includes(voucher) ? DAYS : isMonthly ? DAYS_MONTHLY : DAYS_NAMED;
     // A deposit may be on any cost account.
     const isFor = ({ acc: code }: VoucherLine): boolean =>
@@ -54,20 +63,14 @@ const wayOut = ({ no, bankLine }: Readonly<Voucher>): string =>
         `Open payment ${no} and edit it: choose "To a supplier" in place of the account, and apply it to this bill`,
       );
 
-interface BillsOfMonth {
-  bills: readonly Readonly<Bill>[];
-  isInMonth: (document: { date: string }) => boolean;
-  totals: (bill: Readonly<Bill>) => DocTotals;
-}
-
 /** Purchases that were booked as a cost when they were paid, such as from a bank statement, and again with their bill. */
-export function paidAndBilled({ bills, isInMonth, totals }: BillsOfMonth): CloseFinding[] {
+export function paidAndBilled(books: BillsOfMonth): CloseFinding[] {
   const found = new Set<Readonly<Voucher>>();
-  return bills.flatMap((bill): CloseFinding[] => {
-    if (bill.status !== 'approved' || bill.opening || !isInMonth(bill)) return [];
+  return books.bills.flatMap((bill): CloseFinding[] => {
+    if (bill.status !== 'approved' || bill.opening || !books.isInMonth(bill)) return [];
     const left = billBalance(bill);
     // A bill that was paid has a payment of its own.
-    const payments = left > 0 ? paymentsFor(bill, left, left === totals(bill).total) : [];
+    const payments = left > 0 ? paymentsFor(bill, left, books) : [];
     const payment = payments.find((voucher) => !found.has(voucher));
     if (!payment) return [];
     found.add(payment);
