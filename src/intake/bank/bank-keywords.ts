@@ -1,5 +1,7 @@
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankRule } from './bank.rules.ts';
+import { anyOf, FEES } from './bank-patterns.ts';
+import { namesCards } from './card-sales.ts';
 
 /** Keywords of saved rules. */
 
@@ -30,8 +32,86 @@ const tellingWords = (text: string): string[] =>
     .split(/\s+/)
     .filter((word) => word.length > 2 && !EMPTY_WORDS.includes(word));
 
-/** The keyword proposed for a rule about lines like this one. */
-export const bKw = (narrative: string): string => tellingWords(bNorm(narrative)).slice(0, 3).join(' ');
+/** Words that only tell how money was sent: they stand in the lines of all customers. */
+const WAY = anyOf([
+  ...[
+    'incoming',
+    'outgoing',
+    'inward',
+    'outward',
+    'local',
+    'domestic',
+    'international',
+    'instant',
+    'wire',
+    'remittance',
+    'transfers',
+  ],
+  ...[
+    'swift',
+    'sarie',
+    'rtgs',
+    'ach',
+    'eft',
+    'ipp',
+    'funds',
+    'cheque',
+    'chq',
+    'check',
+    'clearing',
+    'cash',
+    'cdm',
+    'atm',
+    'pos',
+    'purchase',
+  ],
+  ...[
+    'حوالة',
+    'حوالات',
+    'تحويلات',
+    'محلي',
+    'محلية',
+    'داخلي',
+    'داخلية',
+    'دولي',
+    'دولية',
+    'خارجية',
+    'فوري',
+    'فورية',
+    'سريع',
+    'سريعة',
+  ],
+  ...[
+    'وارد',
+    'واردة',
+    'صادر',
+    'صادرة',
+    'بنكي',
+    'بنكية',
+    'مصرفية',
+    'شيك',
+    'مقاصة',
+    'نقد',
+    'نقدي',
+    'نقدا',
+    'شراء',
+    'نقاط',
+    'بيع',
+    'عبر',
+  ],
+]);
+
+/** What these are for belongs to them: "swift charges" are no other charges. */
+const WHOLE = [...FEES, 'withdrawal', 'wdl', 'سحب'];
+
+/** The keyword proposed for a rule about lines like this one; empty when the narrative says nothing about the other party. */
+export function bKw(narrative: string): string {
+  const text = bNorm(narrative);
+  const words = tellingWords(text);
+  const isWhole = namesCards(text) || words.some((word) => WHOLE.includes(word));
+  const from = isWhole ? 0 : words.findIndex((word) => !WAY.test(word));
+  return from < 0 ? '' : words.slice(from, from + 3).join(' ');
+}
 
 export interface Keyword {
   rule: Readonly<BankRule>;
@@ -45,10 +125,10 @@ export const keywordsOf = (rules: readonly Readonly<BankRule>[]): Keyword[] =>
     .filter(({ text }) => text)
     .sort((a, b) => b.rule.kw.length - a.rule.kw.length);
 
-/** The rule for a normalised narrative. A keyword may also leave out figures and signs of the narrative, as proposed ones do. */
-export function ruleFor(keywords: readonly Keyword[], text: string, direction: 'in' | 'out'): Readonly<BankRule> | undefined {
+/** The saved keyword in a normalised narrative. A keyword may also leave out figures and signs of the narrative, as proposed ones do. */
+export function keywordIn(keywords: readonly Keyword[], text: string, direction: 'in' | 'out'): Keyword | undefined {
   const telling = tellingWords(text).join(' ');
   return keywords.find(
     (keyword) => (keyword.rule.dir ?? direction) === direction && (text.includes(keyword.text) || telling.includes(keyword.text)),
-  )?.rule;
+  );
 }

@@ -23,7 +23,7 @@ interface BankPattern {
 /** Fees for a payroll file, and the VAT of a fee, are smaller. */
 const SMALL = 100;
 
-const FEES = ['رسوم', 'عمولة', 'fee', 'fees', 'charge', 'charges', 'commission'].map(bNorm);
+export const FEES = ['رسوم', 'عمولة', 'fee', 'fees', 'charge', 'charges', 'commission'].map(bNorm);
 
 /** Finds words that stand alone, in texts from `bNorm`. Arabic ones may follow a preposition or the article. */
 export const anyOf = (words: readonly string[]): RegExp =>

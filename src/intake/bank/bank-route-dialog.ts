@@ -150,13 +150,13 @@ function routeFields(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
 }
 
 /** Offers to route lines like this one in the same way from now on. */
-const ruleFields = ({ desc, amt }: Readonly<BankLine>, isTicked = false): Html => html`
+const ruleFields = ({ desc, amt }: Readonly<BankLine>, isTicked = false, keyword = bKw(desc)): Html => html`
   <div class="rule">
     <label class="chk">
-      <input type="checkbox" id="be_rule"${isTicked && html` checked`}>
+      <input type="checkbox" id="be_rule"${isTicked && !!keyword && html` checked`}>
       ${L('احفظ قاعدة: وجّه الحركات التي تحتوي على', 'Save a rule: route lines that contain')}
     </label>
-    <input class="in" id="be_kw" value="${bKw(desc)}" dir="auto" aria-label="${L('الكلمة المفتاحية', 'Keyword')}" autocomplete="off">
+    <input class="in" id="be_kw" value="${keyword}" dir="auto" aria-label="${L('الكلمة المفتاحية', 'Keyword')}" autocomplete="off">
     <span class="muted">${amt > 0 ? L('(وارد)', '(in)') : L('(صادر)', '(out)')}</span>
   </div>
 `;

@@ -2,7 +2,7 @@ import { contact } from '../../ledger/lookups.ts';
 import type { AccountBalances } from './account-balances.ts';
 import type { BankSuggestion } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
-import { type Keyword, ruleFor } from './bank-keywords.ts';
+import { type Keyword, keywordIn } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { numberOf } from './bank-suggestion.ts';
 import { isCardPayment } from './card-sales.ts';
@@ -38,16 +38,25 @@ const fromRequest: Source = (read, { sideOf }) => {
   return awaited && !isNamed(read, sideOf(read.line.amt)) ? awaited : undefined;
 };
 
-function fromRule({ line, text }: ReadLine, keywords: readonly Keyword[]): BankSuggestion | undefined {
-  const rule = ruleFor(keywords, text, line.amt > 0 ? 'in' : 'out');
-  if (!rule) return undefined;
-  const { id, kind, ct, acc, kw } = rule;
+function fromRule(read: ReadLine, context: Context, keywords = context.keywords): BankSuggestion | undefined {
+  const { line, text } = read;
+  const found = keywordIn(keywords, text, line.amt > 0 ? 'in' : 'out');
+  if (!found) return undefined;
+  const { id, kind, ct, acc, kw } = found.rule;
+  // A keyword such as "local transfer" stands in the lines of other customers, too.
+  const side = context.sideOf(line.amt);
+  const namedIn = (some: string): string[] => (ct ? partiesIn(some, side).map((party) => party.id) : []);
+  const named = ct && read.documents.length ? read.documents.map((document) => document.ct) : namedIn(text);
+  const meant = [ct, ...namedIn(found.text)];
+  const isForOther = named.length > 0 && !named.some((party) => meant.includes(party));
+  const other = isForOther ? (fromNumber(read, context) ?? fromNameOrAmount(read, context)) : undefined;
+  if (other?.prefer) return other;
   return {
     kind,
     ...(ct ? { ct } : { acc }),
     src: 'rule',
     rule: id,
-    conf: 0.92,
+    conf: isForOther ? UNSURE : 0.92,
     why: `قاعدة محفوظة: «${kw}»`,
     whyEn: `Saved rule: “${kw}”`,
   };
@@ -106,11 +115,11 @@ const fromNameOrAmount: Source = ({ line, text }, { sideOf }) => {
 export const SOURCES: readonly Source[] = [
   fromBooks,
   fromRequest,
-  (read, { keywords }) => fromRule(read, keywords),
+  (read, context) => fromRule(read, context),
   fromNumber,
   fromNameOrAmount,
   // Not for a "DEPOSIT", which has the letters of "POS".
-  (read, { cardKeywords }) => (isCardPayment(read.line, read.text) ? fromRule(read, cardKeywords) : undefined),
+  (read, context) => (isCardPayment(read.line, read.text) ? fromRule(read, context, context.cardKeywords) : undefined),
   ({ line, text }, { balances }) => fromCashBox(line, text, balances),
   ({ line, text }, context) => fromEmployee(line, text, context),
   ({ line, text }) => (line.amt > 0 ? undefined : fromNarrative(text, -line.amt)),

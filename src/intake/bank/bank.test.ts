@@ -399,6 +399,33 @@ describe('suggestions', () => {
     expect(refusal(() => saveRule(line, 'ـــ', {}))).toBe('The keyword needs at least 3 characters');
   });
 
+  test('a rule for one customer leaves the lines of others alone', () => {
+    const [line] = imported([{ amt: 10, desc: 'x' }]) as [BankLine];
+    saveRule(line, 'LOCAL TRF', { kind: 'customer_receipt', ct: 'smile' });
+    saveRule(line, 'Noor Restaurants and Catering', { kind: 'customer_receipt', ct: 'cust' });
+    invoice(400, 'noor');
+    const found = (amt: number, narrative: string) => {
+      const { ct, conf } = suggested(amt, narrative) ?? {};
+      return `${ct} ${conf}`;
+    };
+    expect(found(30, 'LOCAL TRF 0417')).toBe('smile 0.92');
+    expect(found(31, 'LOCAL TRF نور')).toBe('smile 0.75');
+    expect(found(400, 'LOCAL TRF نور')).toBe('noor 0.9');
+    expect(found(32, 'TRF NOOR RESTAURANTS AND CATERING')).toBe('cust 0.92');
+  });
+
+  test.each([
+    ['حوالة محلية واردة', ''],
+    ['حوالة محلية واردة من فهد زامل 0417', 'فهد زامل'],
+    ['CHEQUE DEPOSIT 000417 AMBER COAST LLC', 'amber coast llc'],
+    ['POS PURCHASE 12 CORNER FUEL', 'corner fuel'],
+    ['POS SETTLEMENT 12', 'pos settlement'],
+    ['رسوم حوالة', 'رسوم حواله'],
+    ['ATM WDL 0442', 'atm wdl'],
+  ])('the keyword proposed for "%s" tells who it was: "%s"', (narrative, keyword) => {
+    expect(bKw(narrative)).toBe(keyword);
+  });
+
   test('each line takes what the lines before it leave, also those that wait or were routed by the user', () => {
     const [first, second, third, last] = [1, 2, 3, 4].map((day) => invoice(400, 'smile', `2026-06-0${day}`));
     const desc = 'TRF IN EAST SMILE CLINICS';
