@@ -50,6 +50,13 @@ test.each([
   ['4 days later', '2026-03-07', 950, '', []],
   ['with a number of its own', '2026-03-04', 950, 'INV-8', []],
   ['with the end of its number', '2026-03-04', 950, '7', ['dup-1: 1,092.50 SAR · same amount within 3 days']],
+  [
+    'with its number in other digits and signs',
+    '2026-03-04',
+    950,
+    'inv/٠٠٧',
+    ['dup-1: 1,092.50 SAR · same amount within 3 days'],
+  ],
   ['with the reference in other letters', '2026-05-20', 70, ' inv-7', ['dup-1: 1,092.50 SAR · same supplier reference INV-7']],
 ])('a second bill of a supplier %s', (_, date, price, reference, expected) => {
   bill('2026-03-03', 950, 'INV-7');
@@ -115,7 +122,7 @@ test('typed balances of assets are named until the register has them, or depreci
     ];
     Object.assign(postEntry({ date: '2026-03-31', ref: 'OPEN', lines }), { opening: true, typed: [] });
   };
-  type(50, 50);
+  type(500, 499);
   expect(advice()).toEqual([]);
   type(90, 30);
   expect(advice()).toEqual(['Opening balance']);
@@ -123,7 +130,7 @@ test('typed balances of assets are named until the register has them, or depreci
   expect(advice()).toEqual([]);
   reverseEntry(byHand.id, '2026-04-30');
   const van = { ar: '', en: 'Van', cat: 'VEH', date: '2024-03-01', life: 60, depStart: '2026-04', funding: 'opening' } as const;
-  addAsset({ ...van, cost: 140, openAccum: 80 });
+  addAsset({ ...van, cost: 590, openAccum: 529 });
   expect(advice()).toEqual([]);
 });
 
@@ -589,6 +596,18 @@ test.each([
   const cost = S.entries.at(-2)?.lines.find((line) => acc(line.acc)?.type === 'expense');
   if (cost && expected.length) post('2026-06-30', role('lease_liab'), cost.acc, 100, 'Supplier');
   expect(twice()).toEqual([]);
+});
+
+test('a bill beside a lease that posts its own payment stays for its VAT', () => {
+  lease('2026-06-01');
+  lsPostTo(S.leases[0]?.id ?? '', '2026-06');
+  approveBill(bill('2026-06-20', 100));
+  payRent('5202', 'Supplier');
+  const ways = closeFindings('2026-06').flatMap(({ id, d }) => (id.startsWith('rent') ? d.split('. ')[1] : []));
+  expect(ways).toEqual([
+    expect.stringMatching(/^Move it .*: debit 1102 .*, credit 5202 .*Rent$/),
+    'The lease posts its payment itself: cancel this document',
+  ]);
 });
 
 test('the rounded unit cost of a product is no difference between the stock and its account', () => {

@@ -1,6 +1,6 @@
 import { readingOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { counted, isolated, L, ltr, nm } from '../../kernel/texts.ts';
+import { counted, isolated, L, ltr, nm, westernDigits } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals, invGL, profitFor } from '../../ledger/balances/balances.ts';
 import { deniedClosings, unansweredClosings } from '../../ledger/balances/open-results.ts';
@@ -100,12 +100,23 @@ interface Compared {
   isDelivery: boolean;
 }
 
+/** A number as people may also type it: without signs and leading zeros. */
+const plainNumber = (ref: string): string =>
+  westernDigits(ref)
+    .replace(/(^|\D)0+(?=\d)/g, '$1')
+    .replace(/[^\p{L}\d]/gu, '');
+
+/** Whether two numbers of a supplier are those of two bills. Somebody may have entered one without its first part: "88" for "CL-88". */
+function areDifferent(ref: string, other: string): boolean {
+  const [own, second] = [plainNumber(ref), plainNumber(other)];
+  return !own.endsWith(second) && !second.endsWith(own);
+}
+
 /** What makes two bills look like duplicates, if they do. */
 function sameBy(one: Compared, other: Compared): 'ref' | 'amount' | undefined {
   if (one.ref && one.ref === other.ref) return 'ref';
   if (!(one.total > 0) || Math.abs(one.total - other.total) >= halfUnit()) return undefined;
-  // Somebody may have entered the number of the supplier without its first part, such as "88" for "CL-88".
-  if (one.ref && other.ref && !one.ref.endsWith(other.ref) && !other.ref.endsWith(one.ref)) return undefined;
+  if (areDifferent(one.ref, other.ref)) return undefined;
   const most = one.isDelivery && other.isDelivery ? 0 : CLOSE_DAYS;
   return Math.abs(daysBetween(one.bill.date, other.bill.date)) <= most ? 'amount' : undefined;
 }

@@ -27,13 +27,17 @@ function rentLine(posted: Entry, lease: Readonly<Lease>, sign: 1 | -1 = 1): Jour
   return rent && !S.contacts.some(({ id }) => names(posted, id)) ? rent : undefined;
 }
 
-function wayOut(lease: Readonly<Lease>, cost: string): string {
-  if (lease.cash) return L('يرحّل العقد دفعته بنفسه: ألغِ هذا المستند', 'The lease posts its payment itself: cancel this document');
-  const [owed, from] = [accLabel(accountOfBills(lease) ?? ''), accLabel(cost)];
-  return L(
-    `انقله بقيد يومية: ${owed} مدين باسم المؤجر، و${from} دائن. واختر ${owed} في فواتيره القادمة`,
-    `Move it with a journal entry: debit ${owed} with the lessor's name, credit ${from}. Choose ${owed} on the next bills`,
+/** A lease with a payment account posts what was paid, but not the VAT, for which the bill has to stay. */
+function wayOut(lease: Readonly<Lease>, { lines }: Entry, cost: string): string {
+  const hasVat = lines.some((line) => line.acc === openBooks.role('vat_in'));
+  if (lease.cash && !hasVat)
+    return L('يرحّل العقد دفعته بنفسه: ألغِ هذا المستند', 'The lease posts its payment itself: cancel this document');
+  const [owed, from] = [accLabel(lease.cash || accountOfBills(lease) || ''), accLabel(cost)];
+  const move = L(
+    `انقله بقيد يومية: ${owed} مدين باسم المؤجر، و${from} دائن`,
+    `Move it with a journal entry: debit ${owed} with the lessor's name, credit ${from}`,
   );
+  return lease.cash ? move : `${move}. ${L(`واختر ${owed} في فواتيره القادمة`, `Choose ${owed} on the next bills`)}`;
 }
 
 const PLACES: Readonly<Record<string, string>> = { bill: 'bills', voucher: 'payments' };
@@ -64,7 +68,7 @@ export function rentTwice({ month }: { month: string }): CloseFinding[] {
         t:
           L('إيجار قد يكون محسوباً مرتين، بعقده وبمستند آخر: ', 'Rent may count twice, with its lease and another document: ') +
           lease.desc,
-        d: `${ltr(ref || no)} · ${fmt(lease.pay)} ${cur()}. ${wayOut(lease, rentLine(other, lease)?.acc ?? '')}`,
+        d: `${ltr(ref || no)} · ${fmt(lease.pay)} ${cur()}. ${wayOut(lease, other, rentLine(other, lease)?.acc ?? '')}`,
         go: PLACES[src?.t ?? ''] ?? 'journal',
       };
     });

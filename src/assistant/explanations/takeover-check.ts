@@ -70,7 +70,8 @@ function fixedAssets(end: string): CloseFinding[] {
   const [[, registered, cost], [, , depreciated]] = compared;
   const isCostMissing = registered < cost;
   // Without a register, depreciation that was posted since the opening balances shows that the accounts are kept by hand.
-  const isByHand = Math.abs(depreciated + balance(accumulated, brought)) > halfUnit() || cost - depreciated <= halfUnit();
+  // Old assets often stay in the books at 1 each.
+  const isByHand = Math.abs(depreciated + balance(accumulated, brought)) > halfUnit() || cost - depreciated <= cost / 100;
   if (!wrong.length || !((isCostMissing && !isByHand) || S.assets.length || S.entries.some(isFromFile))) return [];
   const way = (costLeft('') ?? 0) > 0 ? L('رصيد افتتاحي', 'Opening balance') : L('بدون قيد', 'Register only');
   const advice = L(
