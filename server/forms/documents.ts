@@ -115,6 +115,7 @@ export const sale = formOf<Sale>()({
     formOf<SaleLine>()({
       ...line,
       of: maybe.count,
+      sns: z.array(text).nullish(),
       cents: formOf<Cents>()({ gross: cents, disc: cents, vat: cents }).nullish(),
     }),
   ),

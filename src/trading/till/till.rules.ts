@@ -48,6 +48,10 @@ declare module '../../ledger/records.ts' {
     pos?: boolean;
     posPay?: PosPayment;
   }
+  interface SaleLine {
+    /** The serial numbers of units that were sold before their receipt was entered. */
+    sns?: string[];
+  }
   interface Contact {
     /** The customer of sales without a name. */
     walkin?: boolean;

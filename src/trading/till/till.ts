@@ -1,6 +1,6 @@
 import { atomic } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
-import { CURU } from '../../kernel/state.ts';
+import { CURU, S } from '../../kernel/state.ts';
 import { fail, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
@@ -8,7 +8,7 @@ import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { contact, item } from '../../ledger/lookups.ts';
 import { fmtQ, r4, SAME_QTY } from '../../ledger/money.ts';
 import type { Sale, StockDocLine } from '../../ledger/records.ts';
-import { itemQty, postStockDoc } from '../../ledger/stock/stock.ts';
+import { itemQty, movesOf, postStockDoc } from '../../ledger/stock/stock.ts';
 import { expiredQty } from '../../warehouse/tracking/picking.ts';
 import { type CartLine, cartTotals, isShort, type PayMode, paymentOf, soldLines } from './till.rules.ts';
 import { PS, posAccs, posWalkIn, posWh } from './till-settings.ts';
@@ -39,13 +39,18 @@ function stockOf(cart: readonly CartLine[]): StockDocLine[] {
 export const unsellable = (id: string, warehouse: string): number =>
   item(id)?.track === 'lot' ? expiredQty(id, warehouse, todayISO()) : 0;
 
+/** Whether the books have seen a unit with a serial number: its receipt is entered, or it was sold before that. */
+const isKnown = (id: string, sn: string): boolean =>
+  [...movesOf(id), ...S.sales.flatMap(({ lines }) => lines)].some((line) => line.item === id && line.sns?.includes(sn));
+
 /** What leaves the warehouse at once: all goods, unless the till sells more than is in stock. It doesn't while some have expired. */
 function inStock(goods: readonly StockDocLine[], warehouse: string): StockDocLine[] {
   return goods.flatMap((line) => {
     const expired = unsellable(line.item, warehouse);
     const available = r4(itemQty(line.item, warehouse) - expired);
     if (line.qty <= available + SAME_QTY) return [line];
-    if (PS().neg && !expired) return available > 0 ? [{ ...line, qty: available }] : [];
+    const isGone = available <= 0 && line.sns?.some((sn) => isKnown(line.item, sn));
+    if (PS().neg && !expired && !isGone) return available > 0 ? [{ ...line, qty: available }] : [];
     const name = nm(item(line.item));
     const [ar, en] = expired ? [`، ومنتهي الصلاحية ${fmtQ(expired)}`, `, expired ${fmtQ(expired)}`] : ['', ''];
     return fail(
@@ -95,7 +100,10 @@ export const posSell = operation('posSell', ({ cart, ct, pay, cash, disc }: Till
       dn: delivery ? delivery.id : '',
       pos: true,
       posPay: { ...payment, by: CURU?.username ?? '' },
-      lines: soldLines(cart, disc).map(({ sns: _sns, ...line }) => line),
+      lines: soldLines(cart, disc).map(({ sns, ...line }) => {
+        const isAwaited = sns?.length && !goods.some(({ item }) => item === line.item);
+        return isAwaited ? { ...line, sns } : line;
+      }),
     });
     const invoice = issueSale(draft.id);
     receive(invoice, 'cash', payment.cash);

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { setClock } from '../../kernel/clock.ts';
-import { S } from '../../kernel/state.ts';
+import { GATE, S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher } from '../../ledger/documents/vouchers.ts';
@@ -16,6 +16,7 @@ import { reconcile } from '../../ledger/testing/reconcile.ts';
 import { as, newUser, openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { addScan, install as counts, createCount, finishCount, postCount } from '../../warehouse/counts/counts.ts';
+import { serialsAt } from '../../warehouse/tracking/slots.ts';
 import { install as tracking } from '../../warehouse/tracking/tracking.ts';
 import { posSell } from './till.ts';
 import { deliverAgain, install } from './waiting-sales.ts';
@@ -164,6 +165,36 @@ test.each<[what: string, steps: () => unknown, result: Result]>([
   run();
   const open = S.sales.flatMap(undelivered).reduce((sum, goods) => sum + goods.qty, 0);
   expect([itemQty('PIPE'), itemValue('PIPE'), bal(role('cogs')), open]).toEqual([qty, value, cost, waiting]);
+  expect([checkBooks(S), reconcile('2999-12-31')]).toEqual([[], {}]);
+});
+
+test('units that were sold before their receipt leave with their serial numbers, and no other number sells so', () => {
+  Object.assign(keep(S.items[0] as Item), { track: 'serial' });
+  const units = (...sns: string[]): Sale =>
+    posSell({
+      cart: [{ item: 'PIPE', desc: 'Pipe', qty: sns.length, price: 50, disc: 0, tax: 'S', acc: '', sns }],
+      ct: '',
+      pay: 'cash',
+      disc: 0,
+    });
+  receive(1, 4, { line: { sns: ['S1'] } });
+  // With others in stock, it is more likely mistyped.
+  expect(refusal(() => units('S2'))).toBe('Serial S2 is not in Main warehouse');
+  expect(units('S1').lines[0]).not.toHaveProperty('sns');
+  expect([units('S2'), units('S3')].map(({ lines }) => lines[0]?.sns)).toEqual([['S2'], ['S3']]);
+  for (const sold of ['S1', 'S2']) expect(refusal(() => units(sold))).toBe('Not enough stock: Pipe (available 0)');
+  const receipt = receive(3, 48, { line: { sns: ['S2', 'S3', 'S4'] } });
+  expect(GATE.msg).toBe('Posted. Pieces delivered at once to earlier sales: 2');
+  // Others in stock don't keep it from being cancelled and entered again.
+  receive(2, 5, { line: { sns: ['S5', 'S6'] } });
+  cancelStockDoc(receipt.id);
+  receive(3, 5, { line: { sns: ['S2', 'S3', 'S4'] } });
+  expect([serialsAt('PIPE').map(({ sn }) => sn), itemValue('PIPE'), bal(role('cogs'))]).toEqual([['S4', 'S5', 'S6'], 15, 14]);
+  // Nobody has said which of two came back.
+  units('S4', 'S5', 'S6');
+  credit(units('S7', 'S8'), 1);
+  receive(2, 5, { line: { sns: ['S7', 'S8'] } });
+  expect(itemQty('PIPE')).toBe(2);
   expect([checkBooks(S), reconcile('2999-12-31')]).toEqual([[], {}]);
 });
 

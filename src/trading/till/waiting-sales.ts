@@ -1,15 +1,17 @@
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
 import { repeatWith } from '../../cloud/sync/lost-work.ts';
 import { atomic } from '../../kernel/atomic.ts';
-import { S } from '../../kernel/state.ts';
+import { GATE, S } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
 import { item, sale, stockDoc } from '../../ledger/lookups.ts';
-import { r4, SAME_QTY, sumQty } from '../../ledger/money.ts';
+import { fmtQ, r4, SAME_QTY, sumQty } from '../../ledger/money.ts';
 import { type ImpliedMove, lineMoves } from '../../ledger/posting/stock-entry.ts';
 import type { Sale, StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { undelivered } from '../../ledger/stock/awaited-goods.ts';
 import { cancelStockDoc, itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { needsApproval } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
+import { snWhere } from '../../warehouse/tracking/slots.ts';
 import { isTillSale } from './till.rules.ts';
 import { unsellable } from './till.ts';
 import { posWh } from './till-settings.ts';
@@ -44,25 +46,38 @@ function countedIn(warehouse: string): ReadonlyMap<string, string> {
 function deliverWaiting(moves: readonly Pick<ImpliedMove, 'item' | 'wh'>[], since: string): void {
   if (!moves.length || !can('inv.create') || !S.sales.some(isTillSale)) return;
   const { id: wh } = posWh();
-  // Somebody has to say which units with a serial number were sold.
-  const isReady = (move: Pick<ImpliedMove, 'item' | 'wh'>): boolean => move.wh === wh && item(move.item)?.track !== 'serial';
-  const items = new Set(moves.filter(isReady).map((move) => move.item));
+  const items = new Set(moves.filter((move) => move.wh === wh).map((move) => move.item));
   if (!items.size) return;
   const counted = countedIn(wh);
   const linesFor = (invoice: Readonly<Sale>): StockDocLine[] =>
     undelivered(invoice).flatMap(({ item: id, qty }) => {
-      if (!items.has(id) || (invoice.issuedAt ?? '') <= (counted.get(id) ?? '')) return [];
+      if (!items.has(id)) return [];
+      if (item(id)?.track === 'serial') {
+        // Of units that were sold without their number, or credited in part, somebody has to say which they were.
+        const sold = invoice.lines.flatMap((line) => (line.item === id && line.sns) || []);
+        const sns = sold.filter((sn) => snWhere(sn, id)?.wh === wh);
+        return sns.length && sns.length <= qty ? [{ item: id, qty: sns.length, sns }] : [];
+      }
+      if ((invoice.issuedAt ?? '') <= (counted.get(id) ?? '')) return [];
       const there = Math.min(qty, r4(itemQty(id, wh) - unsellable(id, wh)));
       return there > SAME_QTY ? [{ item: id, qty: there }] : [];
     });
   // Most sales have left with their own delivery. Asking that first saves time.
   const mayWait = ({ dn, lines }: Readonly<Sale>): boolean => sumQty(lines) - sumQty(stockDoc(dn)?.lines ?? []) > SAME_QTY;
+  let pieces = 0;
   for (const invoice of S.sales.filter((sold) => isTillSale(sold) && mayWait(sold))) {
     const lines = linesFor(invoice);
     const date = invoice.date > since ? invoice.date : since;
     const delivery: StockInput = { kind: 'dn', date, wh, ct: invoice.ct, memo: MEMO, invoiced: invoice.id, lines };
-    if (lines.length && !needsApproval('stockDocs', delivery)) postStockDoc(delivery);
+    if (!lines.length || needsApproval('stockDocs', delivery)) continue;
+    postStockDoc(delivery);
+    pieces += sumQty(lines);
   }
+  if (pieces)
+    GATE.msg = L(
+      `تم الترحيل. قطع سُلّمت فوراً لمبيعات سابقة: ${fmtQ(pieces)}`,
+      `Posted. Pieces delivered at once to earlier sales: ${fmtQ(pieces)}`,
+    );
 }
 
 /** Whether this is such a delivery: the one with which a sale was made is named on its invoice. */
@@ -91,12 +106,15 @@ export function deliverAgain({ changeset: { records } }: Lost): boolean {
 /** Takes back such deliveries, the newest first, until all goods of a document that is being cancelled are there again. */
 function takeBack(d: Readonly<StockDoc>, date: string | undefined): void {
   const moves = incoming(d);
+  const units = d.lines.flatMap(({ sns = [] }) => sns);
   const deliveries = moves.length
     ? S.stockDocs.filter((delivery) => isLate(delivery) && delivery.status === 'posted' && delivery.created >= d.created)
     : [];
   for (const { id, wh, lines } of deliveries.toReversed()) {
-    const isShort = ({ item }: StockDocLine): boolean =>
-      itemQty(item, wh) < sumQty(moves.filter((move) => move.item === item && move.wh === wh)) - SAME_QTY;
+    const isShort = ({ item, sns }: StockDocLine): boolean =>
+      sns
+        ? sns.some((sn) => units.includes(sn))
+        : itemQty(item, wh) < sumQty(moves.filter((move) => move.item === item && move.wh === wh)) - SAME_QTY;
     if (lines.some(isShort)) cancelStockDoc(id, date);
   }
 }
