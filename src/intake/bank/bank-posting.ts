@@ -10,6 +10,7 @@ import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
 import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
+import { can, withoutRight } from '../../tenancy/rights.ts';
 import {
   amountIn,
   type BankLine,
@@ -226,7 +227,9 @@ function reopen(line: Readonly<BankLine>): void {
   delete record.how;
   // The entry no longer stands: it is not to be matched again.
   if (first && record.sug?.je === first.je) record.sug = null;
-  if (fee && !fee.reversedBy) cancelVoucher(fee.src?.id ?? '', fee.date);
+  if (!fee || fee.reversedBy) return;
+  if (!can('purch.cancel')) fail(...withoutRight());
+  cancelVoucher(fee.src?.id ?? '', fee.date);
 }
 
 const waitingBy = groupedBy(({ how }: Readonly<BankLine>) => (how?.t === 'request' ? [how.id] : []));
@@ -261,15 +264,21 @@ export function install(): void {
     return reversal;
   });
   // A corrected voucher stays matched as long as it moves the same amount.
-  editVoucher.wrap('bank', (earlier) => (id, input) => {
-    const before = voucher(id)?.je;
-    const matched = linesWith(before).map((line) => [line, takenBy(line)] as const);
-    const edited = earlier(id, input);
-    for (const [line, taken] of matched) {
-      const parts = taken.map((part) => (part.je === before ? { ...part, je: edited.je } : part));
-      const stands = (part: BankPart): boolean => !entry(part.je)?.reversedBy && holds(entry(part.je), line.acc, part);
-      if (parts.every(stands)) matchEntries(line, parts);
-    }
-    return edited;
-  });
+  editVoucher.wrap(
+    'bank',
+    (earlier) => (id, input) =>
+      atomic(() => {
+        const before = voucher(id)?.je;
+        const matched = linesWith(before).map((line) => ({ line, how: line.how ?? null, taken: takenBy(line) }));
+        // Reversing the entry would reopen them.
+        for (const { line } of matched) keep(line).how = null;
+        const edited = earlier(id, input);
+        for (const { line, how, taken } of matched) {
+          const parts = taken.map((part) => (part.je === before ? { ...part, je: edited.je } : part));
+          if (parts.every((part) => holds(entry(part.je), line.acc, part))) matchEntries(line, parts);
+          else reopen(Object.assign(keep(line), { how }));
+        }
+        return edited;
+      }),
+  );
 }

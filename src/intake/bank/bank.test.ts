@@ -667,13 +667,17 @@ describe('posting', () => {
 
     test('a corrected receipt stays matched with the others while its amount is the same', () => {
       const [first, second] = cardPayments(500, 300) as [Voucher, Voucher];
-      const [line] = imported([{ amt: 800 }]);
+      const [line] = imported([{ amt: 790 }]);
       match(line, whole(first), whole(second));
       const input = { kind: 'rcpt', date: second.date, method: BANK, ct: 'smile' } as const;
       editVoucher(second.id, { ...input, amount: 300, memo: 'x' });
-      expect(line).toMatchObject({ status: 'done', how: { parts: [{ je: first.je }, { je: voucher(second.id)?.je }] } });
+      expect(checkBooks(S)).toEqual([]);
+      expect(line).toMatchObject({
+        status: 'done',
+        how: { parts: [{ je: first.je }, { je: voucher(second.id)?.je }, { amt: -10 }] },
+      });
       editVoucher(second.id, { ...input, amount: 301 });
-      expect(line?.status).toBe('open');
+      expect([line?.status, S.vouchers.at(-1)?.status]).toEqual(['open', 'cancelled']);
     });
   });
 
