@@ -15,6 +15,7 @@ import { cardsOnTheWay, isCardPayment, mayPaySale, namesCards, takePayment } fro
 import { cashBoxes } from './cash-deposits.ts';
 import { staffNames } from './employee-payments.ts';
 import { type EntryMatches, matchEntries, type Named, UNSURE } from './entry-matches.ts';
+import { findSums } from './entry-sums.ts';
 import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './line-names.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
 
@@ -152,6 +153,7 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
   // What is found for a line leaves less for those after it, and for the next step.
   yield* findEntries(read, context, context);
   yield* findCardPayments(read, context);
+  yield* findSums(read, context);
   const suggestions = new Map<string, BankSuggestion | null>();
   // A payment that names its document gets it, also when an earlier one of the party could take it.
   for (const each of read.sort((a, b) => Number(!a.documents.length) - Number(!b.documents.length))) {
