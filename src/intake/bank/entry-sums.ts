@@ -1,7 +1,7 @@
 import { joined, parted } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { voucher } from '../../ledger/lookups.ts';
-import { fmt, r2 } from '../../ledger/money.ts';
+import { fmt, r2, sum } from '../../ledger/money.ts';
 import type { BankPart } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { fromNarrative } from './bank-patterns.ts';
@@ -24,62 +24,71 @@ const FEW = 30;
 /** The most lines for one entry. */
 const MOST_LINES = 100;
 
-/** What no line stands for yet, by account, direction, party (or any) and day. */
-class Waiting {
-  readonly #items = new Map<string, BankBookItem[]>();
-  readonly #used = new Set<BankBookItem>();
-
-  add(account: string, item: BankBookItem): void {
-    const { date, lines } = item.entry;
-    for (const party of new Set(['', ...lines.map(({ ct }) => ct)]))
-      addTo(this.#items, joined(account, String(item.amt > 0), party, date), item);
-  }
-
-  on(account: string, received: boolean, party: string, date: string): BankBookItem[] {
-    return (this.#items.get(joined(account, String(received), party, date)) ?? []).filter((item) => !this.#used.has(item));
-  }
-
-  use(items: readonly BankBookItem[]): void {
-    for (const item of items) this.#used.add(item);
-  }
+/** Entries with their total. */
+interface Group {
+  items: readonly BankBookItem[];
+  total: number;
 }
 
-function* waitingIn({ books, found }: Context): Generator<void, Waiting> {
-  const matched = new Set([...found.values()].map(({ je }) => je));
-  const waiting = new Waiting();
-  for (const [account, byAmount] of books)
-    for (const item of [...byAmount.values()].flat()) {
-      yield;
-      const { id, src } = item.entry;
-      // The bank pays card sales of the till in its own way.
-      const isSale = src?.t === 'voucher' && voucher(src.id)?.pos;
-      if (!matched.has(id) && !isSale) waiting.add(account, item);
+const groupOf = (items: readonly BankBookItem[]): Group => ({ items, total: sum(items, ({ amt }) => Math.abs(amt)) });
+const NONE = groupOf([]);
+
+/** What no line stands for yet, by account, direction, party (or any) and day. */
+class Waiting {
+  readonly #days = new Map<string, Group>();
+
+  static *in({ books, found }: Context, from: string, to: string): Generator<void, Waiting> {
+    const matched = new Set([...found.values()].map(({ je }) => je));
+    const days = new Map<string, BankBookItem[]>();
+    for (const [account, byAmount] of books)
+      for (const items of byAmount.values())
+        for (const item of items) {
+          yield;
+          const { id, date, src } = item.entry;
+          // The bank pays card sales of the till in its own way.
+          const isSale = src?.t === 'voucher' && voucher(src.id)?.pos;
+          if (date >= from && date <= to && !matched.has(id) && !isSale)
+            for (const key of Waiting.#keysOf(account, item)) addTo(days, key, item);
+        }
+    const waiting = new Waiting();
+    for (const [key, items] of days) waiting.#days.set(key, groupOf(items));
+    return waiting;
+  }
+
+  static #keysOf(account: string, { amt, entry: { date, lines } }: BankBookItem): string[] {
+    const parties = new Set(['', ...lines.map(({ ct }) => ct)]);
+    return [...parties].map((party) => joined(account, String(amt > 0), party, date));
+  }
+
+  on(account: string, received: boolean, party: string, date: string): Group {
+    return this.#days.get(joined(account, String(received), party, date)) ?? NONE;
+  }
+
+  use(account: string, used: readonly BankBookItem[]): void {
+    for (const key of new Set(used.flatMap((item) => Waiting.#keysOf(account, item)))) {
+      const left = this.#days.get(key)?.items.filter((item) => !used.includes(item)) ?? [];
+      this.#days.set(key, groupOf(left));
     }
-  return waiting;
+  }
 }
 
 interface Row {
   items: readonly BankBookItem[];
   /** What the bank has kept. */
   fee: number;
-  /** Whether these are all entries of their days. */
-  isWhole: boolean;
 }
 
-/** The entries in a row that come to an amount: best without a fee, then those of whole days. */
-function rowFor(money: number, days: readonly (readonly BankBookItem[])[], mostKept: number): Row | undefined {
-  const items = days.flat();
-  const starts = new Set([0]);
-  for (const day of days) starts.add(Math.max(...starts) + day.length);
+/** The groups in a row that come to an amount, best without a fee. */
+function rowOf(money: number, groups: readonly Group[], mostKept: number): Row | undefined {
   let best: Row | undefined;
-  const rank = ({ fee, isWhole }: Row): number => (fee ? 2 : 0) + (isWhole ? 0 : 1);
-  for (const from of items.length > FEW ? starts : items.keys()) {
+  for (const from of groups.keys()) {
     let total = 0;
-    for (let end = from + 1; end <= items.length && total < money; end++) {
-      total = r2(total + Math.abs(items[end - 1]?.amt ?? 0));
-      const row = { items: items.slice(from, end), fee: r2(total - money), isWhole: starts.has(from) && starts.has(end) };
-      const fits = row.fee ? row.fee > 0 && row.fee <= total * mostKept : row.items.length > 1;
-      if (fits && (row.isWhole || items.length <= FEW) && (!best || rank(row) < rank(best))) best = row;
+    for (let end = from + 1; end <= groups.length && total < money; end++) {
+      total = r2(total + (groups[end - 1]?.total ?? 0));
+      const fee = r2(total - money);
+      if (fee < 0 || fee > total * mostKept || (best && fee >= best.fee)) continue;
+      const items = groups.slice(from, end).flatMap((group) => group.items);
+      if (fee || items.length > 1) best = { items, fee };
     }
   }
   return best;
@@ -89,27 +98,34 @@ const partOf = ({ entry, amt, of }: BankBookItem): BankPart => ({ je: entry.id, 
 
 /** Lines for several entries. */
 function* findRows(lines: readonly ReadLine[], { found, sideOf }: Context, waiting: Waiting): Generator<void, void> {
+  const daysTo = new Map<string, string[]>();
   for (const read of lines) {
     yield;
     const { line, text } = read;
-    if (found.has(line.id)) continue;
-    const { parties, documents, isAwaited } = namedIn(read, sideOf(line.amt));
+    const { acc, amt, date } = line;
+    const dates = daysTo.get(date) ?? Array.from({ length: BEFORE + 1 }, (_, day) => addDays(date, day - BEFORE));
+    daysTo.set(date, dates);
+    if (found.has(line.id) || !dates.some((day) => waiting.on(acc, amt > 0, '', day).total)) continue;
+    const { parties, documents, isAwaited } = namedIn(read, sideOf(amt));
     if (documents.size) continue;
     const [party = ''] = parties;
-    const mayKeep = line.amt > 0 && !party && !isAwaited && !isCashDeposit(line.amt, text);
-    const days = Array.from({ length: BEFORE + 1 }, (_, day) => addDays(line.date, day - BEFORE));
-    const entered = days.map((day) => waiting.on(line.acc, line.amt > 0, party, day));
-    const row = rowFor(Math.abs(line.amt), entered, mayKeep ? MOST_KEPT : 0);
+    const mayKeep = amt > 0 && !party && !isAwaited && !isCashDeposit(amt, text);
+    const days = dates.map((day) => waiting.on(acc, amt > 0, party, day));
+    const rowIn = (groups: readonly Group[]): Row | undefined => rowOf(Math.abs(amt), groups, mayKeep ? MOST_KEPT : 0);
+    const wholeDays = rowIn(days);
+    const isClear = wholeDays?.fee === 0 || sum(days, ({ items }) => items.length) > FEW;
+    const some = isClear ? undefined : rowIn(days.flatMap(({ items }) => items.map((item) => groupOf([item]))));
+    const row = some && (!wholeDays || !some.fee) ? some : wholeDays;
     if (!row) continue;
-    const { items, fee, isWhole } = row;
-    waiting.use(items);
+    const { items, fee } = row;
+    waiting.use(acc, items);
     const numbers = items.map(({ entry }) => entry.no).join(' · ');
     found.set(line.id, {
       kind: 'match',
       je: items[0]?.entry.id ?? '',
       parts: items.map(partOf),
       src: 'book',
-      conf: isWhole && !fee ? 0.9 : UNSURE,
+      conf: row === wholeDays && !fee ? 0.9 : UNSURE,
       why: `${fee ? `قيود موجودة، خصم البنك منها رسوماً ${fmt(fee)}` : 'قيود موجودة مجموعها هذا المبلغ'}: ${numbers}`,
       whyEn: `${fee ? `Existing entries, less a fee of ${fmt(fee)}` : 'Existing entries that come to this amount'}: ${numbers}`,
     });
@@ -129,7 +145,7 @@ function* findShared(lines: readonly ReadLine[], { found, sideOf }: Context, wai
   for (const [key, paid] of days) {
     const [account = '', date = ''] = parted(key);
     const near = Array.from({ length: 2 * DAYS + 1 }, (_, day) => addDays(date, day - DAYS));
-    const entered = new Map(near.flatMap((day) => waiting.on(account, false, '', day)).map((item) => [item.amt, item]));
+    const entered = new Map(near.flatMap((day) => waiting.on(account, false, '', day).items).map((item) => [item.amt, item]));
     const most = Math.min(...entered.keys());
     for (let from = 0; from < paid.length && entered.size; from++) {
       yield;
@@ -149,7 +165,7 @@ function* findShared(lines: readonly ReadLine[], { found, sideOf }: Context, wai
             why: `جزء من قيد موجود: ${entry.no} · ${entry.date}`,
             whyEn: `A part of an existing entry: ${entry.no} · ${entry.date}`,
           });
-        waiting.use([item]);
+        waiting.use(account, [item]);
         entered.delete(total);
         from = end - 1;
         break;
@@ -159,7 +175,8 @@ function* findShared(lines: readonly ReadLine[], { found, sideOf }: Context, wai
 }
 
 export function* findSums(lines: readonly ReadLine[], context: Context): Generator<void, void> {
-  const waiting = yield* waitingIn(context);
+  const dates = lines.map(({ line }) => line.date).sort();
+  const waiting = yield* Waiting.in(context, addDays(dates[0] ?? '', -DAYS), addDays(dates.at(-1) ?? '', DAYS));
   yield* findRows(lines, context, waiting);
   yield* findShared(lines, context, waiting);
 }

@@ -15,6 +15,8 @@ import { isWholeNumber, isWholeWord, Phrases } from './phrases.ts';
 export interface Names<P> {
   names: { party: Readonly<P>; words: readonly string[] }[];
   byWord: Phrases<number>;
+  /** The parties that were found in a text. */
+  known: Map<string, Readonly<P>[]>;
 }
 
 /** Invoices and customers for money in, bills and suppliers for money out. */
@@ -63,7 +65,7 @@ function* openDocuments(received: boolean, used: ReadonlyMap<string, number>): G
 }
 
 export function* namesOf<P extends { ar: string; en: string }>(parties: readonly Readonly<P>[]): Generator<void, Names<P>> {
-  const found: Names<P> = { names: [], byWord: new Phrases() };
+  const found: Names<P> = { names: [], byWord: new Phrases(), known: new Map() };
   for (const party of parties) {
     yield;
     for (const name of new Set([party.ar, party.en])) {
@@ -106,7 +108,13 @@ export function* sideFor(received: boolean, used: ReadonlyMap<string, number>): 
  * single word has to stand alone. Several when their names begin alike and the bank has cut them off; where it hasn't, "Blue Palm
  * Catering" is not Blue Palm Trading, whose only telling words are the first two.
  */
-export function partiesIn<P>(text: string, { names, byWord }: Names<P>): Readonly<P>[] {
+export function partiesIn<P>(text: string, among: Names<P>): Readonly<P>[] {
+  const known = among.known.get(text) ?? searchParties(text, among);
+  among.known.set(text, known);
+  return known;
+}
+
+function searchParties<P>(text: string, { names, byWord }: Names<P>): Readonly<P>[] {
   const hits = new Map<number, number>();
   for (const at of byWord.in(text)) hits.set(at, (hits.get(at) ?? 0) + 1);
   const alone = new Set(byWord.in(text, isWholeWord));
