@@ -61,8 +61,8 @@ export function undeductedText(run: Readonly<PayrollRun>): string {
       ),
     abovePay &&
       L(
-        `لم يُخصم لأنه أكبر من راتب الشهر: ${abovePay}. لخصمه أضفه بنداً للشهر القادم في «المؤثرات والسلف».`,
-        `Not deducted, as it is more than the month's pay: ${abovePay}. To deduct it, add it as an item for the next month under "Pay items & advances".`,
+        `لم يُخصم لأنه أكبر من راتب الشهر: ${abovePay}. لخصمه أضفه بنداً للشهر القادم في «المؤثرات والسلف»، أو لمن ترك العمل إلى المخالصة النهائية.`,
+        `Not deducted, as it is more than the month's pay: ${abovePay}. To deduct it, add it as an item for the next month under "Pay items & advances", or for a leaver to the final settlement.`,
       ),
     debts &&
       L(
@@ -92,7 +92,8 @@ function unpaidText(
   const days = listed(overtime.map(({ emp, dates }) => `${empNm(emp)} (${datesText(dates)})`));
   const hours = listed(stayed.map(({ emp, hours }) => `${empNm(emp)} (${ltr(hours)} ${L('س', 'h')})`));
   const absent = missingText(unrecorded);
-  const late = shortText(short);
+  // Posting doesn't ask each month about those who are always late.
+  const late = shortText(withAdvice ? short : { ...short, people: [] });
   const lastDays = listed(leavers.map(({ emp, lastDay }) => `${empNm(emp)} (${L('حتى', 'until')} ${datesText([lastDay])})`));
   const missed = listed(starters.map(({ emp, amount }) => `${empNm(emp)} ${ltr(fmt(amount))}`));
   const advice = (ar: string, en: string): string => (withAdvice ? ` ${L(ar, en)}` : '');
@@ -184,8 +185,8 @@ export function gapsText(run: Readonly<PayrollRun> | undefined, withAdvice = fal
     raised.length && raisedText(raised, withAdvice),
     ...partMonth.map((id) =>
       L(
-        `المسير يدفع شهراً كاملاً لـ ${empNm(id)}، وخدمته لا تغطي إلا جزءاً منه. إن كانت المخالصة النهائية مسودة فرحّلها ثم أعد احتساب المسير.`,
-        `The payroll pays ${empNm(id)} for the whole month, of which only a part is employment. If the final settlement is a draft, post it, then recalculate.`,
+        `المسير يدفع شهراً كاملاً لـ ${empNm(id)}، وخدمته لا تغطي إلا جزءاً منه. إن كانت المخالصة النهائية مسودة فرحّلها، أو احذفها إن بقي الموظف، ثم أعد احتساب المسير.`,
+        `The payroll pays ${empNm(id)} for the whole month, of which only a part is employment. If the final settlement is a draft, post it, or delete it if the employee stays, then recalculate.`,
       ),
     ),
     ...settlements.map(({ emp, no }) =>

@@ -221,6 +221,15 @@ test('the salary days of a settlement include absence and unpaid leave until the
   expect(included()).toEqual([0, 0, 0]);
 });
 
+test('the salary days of a settlement include no absence on days whose clock file may be missing', () => {
+  open('SA', 6000);
+  Object.assign(S, { hrSet: { absentNoPunch: true } });
+  const included = () => unpaidIncluded(S, person(), { date: '2026-06-20', salDays: 20 }, '2026-06-20');
+  expect(included()).toBe(0);
+  saveDay('e1', '2026-06-02', { st: '', in: '08:00', out: '17:00', ot: 0, note: '' });
+  expect(included()).toBe(1);
+});
+
 test('leave that was approved for after the last working day is paid out', () => {
   open('SA', 6000);
   const untaken = saveSettlement(leaving);

@@ -6,7 +6,7 @@ import { r2, sum } from '../../ledger/money.ts';
 import type { CompanyData, Employee, PayLine } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import '../collections.rules.ts';
-import { attSum } from '../attendance/attendance.rules.ts';
+import { attDays, attSum } from '../attendance/attendance.rules.ts';
 import { leavesWithoutPay } from '../leave/leave.rules.ts';
 import type { FinalSettlement } from '../records.rules.ts';
 
@@ -77,11 +77,12 @@ export function settledPart(d: CompanyData, line: PayLine, period: string): { da
   return { days, amount: Math.max(0, r2(proDed - outside)) };
 }
 
+const leaveUnpaid = (d: CompanyData, { id }: Employee, lastDay: string, period: string): number =>
+  sum(leavesWithoutPay(d, id, `${period}-01`, lastDay), ({ days }) => days);
+
 /** The days of a month up to a last working day that have no pay, for absence or leave. */
-function daysUnpaid(d: CompanyData, employee: Employee, lastDay: string, period: string, today?: string): number {
-  const { absent } = attSum(d, { ...employee, active: true, end: lastDay }, period, today);
-  return absent + sum(leavesWithoutPay(d, employee.id, `${period}-01`, lastDay), ({ days }) => days);
-}
+const daysUnpaid = (d: CompanyData, employee: Employee, lastDay: string, period: string): number =>
+  attSum(d, { ...employee, active: true, end: lastDay }, period).absent + leaveUnpaid(d, employee, lastDay, period);
 
 /**
  * The days of absence and unpaid leave that the salary days of a settlement include. Once the month's payroll is posted, it has
@@ -95,7 +96,11 @@ export function unpaidIncluded(
 ): number {
   const period = ymOf(date);
   if (!salDays || d.payrolls.some((run) => run.status === 'posted' && run.period === period)) return 0;
-  const unpaid = Math.round(daysUnpaid(d, employee, date, period, today));
+  const days = [...attDays(d, { ...employee, active: true, end: date }, period, today).values()];
+  const recorded = days.findLastIndex(({ st }) => st === 'P');
+  // The clock file of the days after that may still be missing.
+  const absent = days.filter((day, at) => day.st === 'A' && (!day.auto || at < recorded)).length;
+  const unpaid = Math.round(absent + leaveUnpaid(d, employee, date, period));
   return salDays > payDays({ ...employee, end: date }, period) - unpaid ? unpaid : 0;
 }
 

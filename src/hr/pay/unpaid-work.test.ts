@@ -214,6 +214,14 @@ describe('a draft names lateness and early leaving that wrong hours have caused'
     expect(july()).not.toContain('Coming late');
   });
 
+  test('but posting asks about days of most employees alone, as somebody may be late each month', () => {
+    leaves('Salem', '16:00');
+    hired('Ali');
+    for (const emp of ['Mona', 'Ali']) leaves(emp, '13:00', ['2026-07-16']);
+    expect(july()).toContain('16 Jul for most employees, most days for Salem');
+    expect(gapsText(S.payrolls[1])).toMatch(/deducted: .16. Jul for most employees\.$/);
+  });
+
   test('but not somebody who is late on some days, nor a few minutes of everybody', () => {
     leaves('Salem', '15:00', workdays.slice(0, 8));
     leaves('Mona', '16:40');
