@@ -32,6 +32,12 @@ export function bLinked(lines: readonly Readonly<BankLine>[] = S.bankLines): Map
   return taken;
 }
 
+/** Whether an entry and its reversal come to nothing: no line stands for the other one. */
+export function isVoid(account: string, { entry, amt, of = amt }: BankBookItem, taken: ReadonlyMap<string, number>): boolean {
+  const other = entry.reversedBy ?? entry.reversalOf;
+  return !!other && !taken.has(amountKey(account, other, r2(-of)));
+}
+
 /** What lines have left of an amount on an account, if anything. */
 export function leftOf(account: string, item: BankBookItem, taken: ReadonlyMap<string, number>): BankBookItem | undefined {
   const { entry, amt } = item;

@@ -7,7 +7,7 @@ import { r2 } from '../../ledger/money.ts';
 import { PS } from '../../trading/till/till-settings.ts';
 import { balancesOf } from './account-balances.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
-import { type BankBookItem, bLinked, itemsOn, leftOf } from './bank-book.ts';
+import { type BankBookItem, bLinked, isVoid, itemsOn, leftOf } from './bank-book.ts';
 import { type Keyword, keywordsOf } from './bank-keywords.ts';
 import { type Context, SOURCES } from './bank-sources.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
@@ -18,6 +18,7 @@ import { type EntryMatches, matchEntries, type Named, UNSURE } from './entry-mat
 import { findSums } from './entry-sums.ts';
 import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './line-names.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
+import { findReturned } from './returned-cheques.ts';
 
 /**
  * Suggests how bank lines enter the books. The functions are generators that can be interrupted anywhere: thousands
@@ -31,9 +32,9 @@ function* itemsToMatch(account: string): Generator<void, Map<number, BankBookIte
   const items = new Map<number, BankBookItem[]>();
   for (const item of itemsOn(account)) {
     yield;
-    const { id, reversedBy, reversalOf } = item.entry;
     const left = leftOf(account, item, taken);
-    if (left && !together.has(amountKey(account, id, item.amt)) && !reversedBy && !reversalOf) addTo(items, left.amt, left);
+    const isTogether = together.has(amountKey(account, item.entry.id, item.amt));
+    if (left && !isTogether && !isVoid(account, item, taken)) addTo(items, left.amt, left);
   }
   return items;
 }
@@ -152,6 +153,7 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
   }
   // What is found for a line leaves less for those after it, and for the next step.
   yield* findEntries(read, context, context);
+  yield* findReturned(read, context);
   yield* findCardPayments(read, context);
   yield* findSums(read, context);
   const suggestions = new Map<string, BankSuggestion | null>();

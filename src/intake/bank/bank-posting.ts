@@ -7,7 +7,7 @@ import { balanceOf, cancelVoucher, editVoucher, postVoucher, type VoucherInput }
 import { groupedBy } from '../../ledger/groups.ts';
 import { accLabel, bill, contact, entry, openBooks, role, sale, voucher } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
-import { reverseEntry } from '../../ledger/posting/posting.ts';
+import { openDate, reverseEntry } from '../../ledger/posting/posting.ts';
 import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
@@ -27,6 +27,7 @@ import { differenceOn } from './bank-routing.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
 import { enterCardFee } from './card-fee.ts';
 import { awaitedTransfer, otherAccount, postedTransfer, proposeToOther } from './own-transfers.ts';
+import { returnedBy } from './returned-cheques.ts';
 
 /** How bank lines enter the books, and leave them again. */
 
@@ -59,7 +60,9 @@ function matchEntries(line: Readonly<BankLine>, parts: readonly BankPart[]): Rea
     ...(entries.some((found) => found?.reversedBy) && { undone: true }),
   };
   for (const [key, amount] of takenAmounts({ ...line, status: 'done', how })) {
-    const others = linesWith(parted(key)[1]).flatMap((other) => takenAmounts(other).filter(([taken]) => taken === key));
+    const others = linesWith(parted(key)[1]).flatMap((other) =>
+      other === line ? [] : takenAmounts(other).filter(([taken]) => taken === key),
+    );
     if (Math.abs(amount + sum(others, ([, taken]) => taken)) > Math.abs(amountIn(key)) + halfUnit())
       fail('القيد مرتبط بحركة بنكية أخرى', 'The entry is linked to another bank line');
   }
@@ -260,7 +263,12 @@ export function install(): void {
   // Cancelling a voucher reverses its entry, too.
   reverseEntry.wrap('bank', (earlier) => (id, date, memo) => {
     const reversal = earlier(id, date, memo);
-    linesWith(id).forEach(reopen);
+    // In a locked month, a wrong receipt is cancelled on the first open day.
+    const isReturned = !!returnedBy(reversal) && reversal.date > openDate(entry(id)?.date ?? '');
+    for (const line of linesWith(id)) {
+      if (isReturned) matchEntries(line, takenBy(line));
+      else reopen(line);
+    }
     return reversal;
   });
   // A corrected voucher stays matched as long as it moves the same amount.

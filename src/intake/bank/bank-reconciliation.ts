@@ -2,9 +2,8 @@ import { S } from '../../kernel/state.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
-import type { JournalEntry } from '../../ledger/records.ts';
 import { amountKey, type BankLine, type BankPart, entryOf, takenBy } from './bank.rules.ts';
-import { type BankBookItem, bLinked, bookOn, leftOf } from './bank-book.ts';
+import { type BankBookItem, bLinked, bookOn, isVoid, leftOf } from './bank-book.ts';
 import { linesOf } from './bank-posting.ts';
 
 /** Compares an account's balance in the books with the one on its statement. */
@@ -34,10 +33,6 @@ export function lastBalance(lines: readonly Readonly<BankLine>[]): Readonly<Bank
   return S.bankLines.findLast((line) => line.st === latest && stated.has(line));
 }
 
-/** Whether an entry is undone at a date, or undoes another one. */
-const isUndone = ({ reversedBy, reversalOf }: Readonly<JournalEntry>, asOf: string): boolean =>
-  !!reversalOf || (!!reversedBy && (entry(reversedBy)?.date ?? '') <= asOf);
-
 /** The reconciliation at a date; without one, at the date of the last statement line. */
 export function bRecData(account: string, date = ''): BankReconciliation {
   const all = linesOf(account);
@@ -62,10 +57,14 @@ export function bRecData(account: string, date = ''): BankReconciliation {
   const hasLine = ({ entry, amt }: BankBookItem): boolean => open.has(amt) || taken.has(amountKey(account, entry.id, amt));
   const isCleared = (item: BankBookItem): boolean => transfers.has(item.entry.id) && !hasLine(item);
 
+  // What is reversed later still waits at this date.
+  const isUndone = (item: BankBookItem): boolean =>
+    (entry(item.entry.reversedBy)?.date ?? '') <= asOf && isVoid(account, item, cleared);
+
   const posted = bookOn(account).filter((item) => item.entry.date <= asOf);
   const book = sum(posted, (item) => item.amt);
   const waiting = posted
-    .filter((item) => item.entry.date >= start && !isCleared(item) && !isUndone(item.entry, asOf))
+    .filter((item) => item.entry.date >= start && !isCleared(item) && !isUndone(item))
     .flatMap((item) => leftOf(account, item, cleared) ?? []);
   const adjusted = r2(book - sum(waiting, (item) => item.amt) + sum(unposted, (line) => line.amt));
   return {

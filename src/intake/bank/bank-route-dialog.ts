@@ -18,11 +18,19 @@ import { tbl } from '../../shell/tables/tables.ts';
 import { withFigures } from '../figures-in-text.ts';
 import { accountHints } from './account-hints.ts';
 import type { BankLine } from './bank.rules.ts';
-import type { BankBookItem } from './bank-book.ts';
 import { signedAmount } from './bank-cells.ts';
 import { bKw } from './bank-keywords.ts';
 import { bLine, bPost, linesOf } from './bank-posting.ts';
-import { type BankRouteDraft, candidatesFor, differenceOn, documentsFor, draftOf, partsOf, routingOf } from './bank-routing.ts';
+import {
+  type BankRouteDraft,
+  type Candidate,
+  candidatesFor,
+  differenceOn,
+  documentsFor,
+  draftOf,
+  partsOf,
+  routingOf,
+} from './bank-routing.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
 import { saveRule } from './bank-saved-rules.ts';
 import { numberOf, whyText } from './bank-suggestion.ts';
@@ -122,24 +130,30 @@ const accountFields = (line: Readonly<BankLine>, { acc }: BankRouteDraft): Html 
   </p>
 `;
 
-function entryFields(candidates: readonly BankBookItem[], { je }: BankRouteDraft): Html {
+function entryFields(candidates: readonly Candidate[], { je }: BankRouteDraft): Html {
   if (!candidates.length)
     return html`
       <p class="warn">
         ${L('لا يوجد قيد غير مطابق بنفس المبلغ على هذا الحساب', 'No unmatched entry for the same amount on this account')}
       </p>
     `;
-  const options = candidates.map(({ entry: { id, no, date, memo } }): Option => [id, `${no} · ${date} · ${memo.slice(0, 50)}`]);
+  const options = candidates.map(
+    ({ entry: { id, no, date, memo }, isCancelled }): Option => [
+      id,
+      `${no} · ${date} · ${isCancelled ? L('ملغى · ', 'cancelled · ') : ''}${memo.slice(0, 50)}`,
+    ],
+  );
   return fld(L('القيد', 'Entry'), sel('be_je', options, je), '', true);
 }
 
 /** Everything that depends on where the money comes from or goes to. */
 function routeFields(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
   const candidates = candidatesFor(line);
+  const standing = candidates.filter(({ isCancelled }) => !isCancelled).length;
   const modes: [string, Piece][] = [
     ['party', line.amt > 0 ? L('من عميل', 'From a customer') : L('لمورد', 'To a supplier')],
     ['acc', L('حساب آخر', 'Another account')],
-    ['match', L('قيد موجود', 'Existing entry') + (candidates.length ? ` (${candidates.length})` : '')],
+    ['match', L('قيد موجود', 'Existing entry') + (standing ? ` (${standing})` : '')],
   ];
   return html`
     ${seg('bemode', modes, draft.mode)}

@@ -5,7 +5,7 @@ import { acc as account } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
 import type { BankLine, BankSuggestion } from './bank.rules.ts';
-import { type BankBookItem, bLinked, bookOn, leftOf } from './bank-book.ts';
+import { type BankBookItem, bLinked, bookOn, isVoid, leftOf } from './bank-book.ts';
 
 /** The routing that a user chooses for a bank line. */
 
@@ -39,13 +39,18 @@ export function draftOf({ id, sug }: Readonly<BankLine>): BankRouteDraft {
 export const documentsFor = ({ amt }: Readonly<BankLine>, party: string): OpenDocument[] =>
   party ? openDocuments(party, amt > 0 ? 'rcpt' : 'pay') : [];
 
+export interface Candidate extends BankBookItem {
+  isCancelled: boolean;
+}
+
 /** Entries of the same amount that no line of the account stands for, cancelled ones last. */
-export function candidatesFor({ acc, amt }: Readonly<BankLine>): BankBookItem[] {
+export function candidatesFor({ acc, amt }: Readonly<BankLine>): Candidate[] {
   const taken = bLinked();
   return bookOn(acc)
     .flatMap((item) => leftOf(acc, item, taken) ?? [])
     .filter((item) => item.amt === r2(amt))
-    .sort((a, b) => Number(!!a.entry.reversedBy) - Number(!!b.entry.reversedBy))
+    .map((item) => ({ ...item, isCancelled: isVoid(acc, item, taken) }))
+    .sort((a, b) => Number(a.isCancelled) - Number(b.isCancelled))
     .slice(0, 10);
 }
 

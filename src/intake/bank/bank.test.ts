@@ -633,7 +633,7 @@ describe('posting', () => {
       expect([line?.status, bRecData(BANK)]).toMatchObject(['done', { deposits: [], cheques: [], diff: 0 }]);
       expect(checkBooks(S)).toEqual([]);
 
-      cancelVoucher(others[0]?.id ?? '');
+      cancelVoucher(others[0]?.id ?? '', '2026-07-01');
       expect([line?.status, line?.sug, fee?.status]).toEqual(['open', null, 'cancelled']);
       match(line, whole(first), { je: post('2026-07-02', BANK, '4101', 480).id, amt: 480 });
       expect(checkBooks(S)).toEqual([]);

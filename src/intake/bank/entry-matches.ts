@@ -1,5 +1,6 @@
 import { daysBetween } from '../../ledger/dates.ts';
-import { bill, sale, voucher } from '../../ledger/lookups.ts';
+import { bill, entry as entryWith, sale, voucher } from '../../ledger/lookups.ts';
+import type { JournalEntry, Voucher } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankSuggestion } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
@@ -21,6 +22,8 @@ export interface Named {
 
 /** How many days the bank may book a payment before or after its entry. */
 export const DAYS = 5;
+/** People take cheques to the bank when they pass by. */
+const CHEQUE_DAYS = 30;
 /** The confidence of suggestions that aren't approved together with others. */
 export const UNSURE = 0.75;
 
@@ -40,10 +43,30 @@ const isIn = (text: string, number: string): boolean => {
 /** Banks write the number of a cheque with or without the zeros before it. */
 export const withoutZeros = (text: string): string => text.replace(/(^|\D)0+(?=\d)/g, '$1');
 
+/** The voucher of an entry, or the one that it cancels. */
+function voucherOf({ src, reversalOf }: Readonly<JournalEntry>): Readonly<Voucher> | undefined {
+  const source = reversalOf ? entryWith(reversalOf)?.src : src;
+  return source?.t === 'voucher' ? voucher(source.id) : undefined;
+}
+
+/** The number of the cheque that an entry stands for, if it may be one. */
+export function chequeOf(entry: Readonly<JournalEntry>): string {
+  const number = withoutZeros(voucherOf(entry)?.ref ?? '');
+  return /^\d{4,}$/.test(number) ? number : '';
+}
+
+/** Whether a text has the number of a cheque. */
+export const hasCheque = (text: string, cheque: string): boolean => !!cheque && isIn(text, cheque);
+
+/** Whether the bank may show an entry so many days before or after it, with this text. */
+export const isInTime = (days: number, text: string, cheque: string): boolean =>
+  days <= DAYS || (days <= CHEQUE_DAYS && hasCheque(text, cheque));
+
 interface Entered {
   item: BankBookItem;
   /** What tells the payment from others: the number of its cheque, and those of the documents that it has settled. */
   numbers: readonly string[];
+  cheque: string;
   parties: readonly string[];
   documents: readonly string[];
   /** What it was posted against. Payments for the same are as good as each other. */
@@ -52,7 +75,7 @@ interface Entered {
 
 function enteredAs(item: BankBookItem): Entered {
   const { entry } = item;
-  const paid = entry.src?.t === 'voucher' ? voucher(entry.src.id) : undefined;
+  const paid = voucherOf(entry);
   const documents = (paid?.alloc ?? []).map(({ doc }) => doc);
   const numbers = documents.flatMap((id) => [sale(id)?.no, bill(id)?.no, bill(id)?.supRef]);
   return {
@@ -60,6 +83,7 @@ function enteredAs(item: BankBookItem): Entered {
     numbers: [paid?.ref, entry.ref, entry.no, ...numbers]
       .map((number) => withoutZeros(bNorm(number)))
       .filter((number) => number.length >= 3 && /\d/.test(number)),
+    cheque: chequeOf(entry),
     parties: [...new Set(entry.lines.flatMap(({ ct }) => ct || []))],
     documents,
     against: entry.lines.map(({ acc, ct }) => `${acc} ${ct}`).join(),
@@ -105,7 +129,7 @@ export function* matchEntries(
       yield;
       const fits = (candidate: (typeof lines)[number], entered: Entered): boolean =>
         !found.has(candidate.line.id) &&
-        daysTo(candidate.line, entered) <= DAYS &&
+        isInTime(daysTo(candidate.line, entered), candidate.named.text, entered.cheque) &&
         reasonFor(candidate.named, entered) === reason;
       const entries = left.filter((entered) => fits({ line, named }, entered));
       const [nearest] = entries.toSorted((a, b) => daysTo(line, a) - daysTo(line, b));

@@ -1,0 +1,116 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
+import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { openCompany } from '../../ledger/testing/testing.ts';
+import type { BankLine } from './bank.rules.ts';
+import { addStatement, newLines } from './bank-import.ts';
+import { suggestionsFor } from './bank-matching.ts';
+import { approveConfident, install } from './bank-posting.ts';
+import { bRecData } from './bank-reconciliation.ts';
+import { candidatesFor } from './bank-routing.ts';
+
+const BANK = '1102';
+
+beforeAll(install);
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.contacts.push({ id: 'noor', kind: 'customer', code: 'C-003', ar: 'نور', en: 'Noor Restaurants and Catering' });
+  });
+});
+
+type Draft = [day: string, amt: number, text: string];
+
+/** Imports lines and approves the confident ones together. Gives the number of the entry for each. */
+function imported(drafts: readonly Draft[], start = 0): (string | undefined)[] {
+  const lines = newLines(
+    BANK,
+    drafts.map(([day, amt, desc], at) => {
+      const bal = start + drafts.slice(0, at + 1).reduce((total, [, money]) => total + money, 0);
+      return { date: `2026-07-${day}`, desc, ref: '', amt, bal };
+    }),
+  );
+  const found = completed(suggestionsFor(lines));
+  for (const line of lines) line.sug = found.get(line.id) ?? null;
+  addStatement(lines, { name: 'statement.csv' });
+  completed(approveConfident(BANK));
+  return lines.map(({ how }) => (how?.t === 'match' ? how.no : how?.t));
+}
+
+const receipt = (day: string, ref = '004417'): string =>
+  postVoucher({ kind: 'rcpt', date: `2026-07-${day}`, method: BANK, amount: 500, ct: 'cust', ref }).id;
+
+test('a deposit stays matched when its receipt is cancelled on the day of the return, and is open again after a mistake', () => {
+  const paid = [receipt('01'), receipt('02', '4418')];
+  expect(
+    imported([
+      ['02', 500, 'CHQ 4417'],
+      ['02', 500, 'CHQ 4418'],
+    ]),
+  ).toEqual(['JV-00001', 'JV-00002']);
+  cancelVoucher(paid[0] ?? '', '2026-07-06');
+  cancelVoucher(paid[1] ?? '', '2026-07-02');
+  expect(S.bankLines.map(({ status }) => status)).toEqual(['done', 'open']);
+  expect(bRecData(BANK, '2026-07-06')).toMatchObject({ cheques: [{ amt: -500 }], unposted: [{ amt: 500 }], diff: 0 });
+
+  const mistaken = S.bankLines[1] as BankLine;
+  expect(candidatesFor(mistaken)).toMatchObject([{ entry: { no: 'JV-00002' }, isCancelled: true }]);
+  expect(imported([['07', -500, 'RETURNED CHQ 4417']], 1000)).toEqual(['JV-00003']);
+  expect([bRecData(BANK).diff, checkBooks(S)]).toEqual([0, []]);
+});
+
+test.each<[title: string, cancelled: string, lines: Draft[], matched: (string | undefined)[]]>([
+  [
+    'within five days',
+    '09',
+    [
+      ['06', 500, 'CHQ'],
+      ['08', -500, 'RETURNED'],
+    ],
+    ['JV-00001', 'JV-00002'],
+  ],
+  [
+    'the number is named',
+    '14',
+    [
+      ['12', 500, 'CHQ 4417'],
+      ['13', -500, 'RETURNED'],
+    ],
+    ['JV-00001', 'JV-00002'],
+  ],
+  [
+    'too late without the number',
+    '14',
+    [
+      ['12', 500, 'CHQ'],
+      ['13', -500, 'RETURNED'],
+    ],
+    [undefined, undefined],
+  ],
+  ['the return is to come', '14', [['12', 500, 'CHQ 4417']], ['JV-00001']],
+  ['nothing says that it will come', '09', [['06', 500, 'CHQ']], [undefined]],
+  [
+    'the money of somebody else',
+    '09',
+    [
+      ['06', 500, 'NOOR RESTAURANTS AND CATERING'],
+      ['08', -500, 'RETURNED'],
+    ],
+    [undefined, undefined],
+  ],
+  [
+    'a receipt that was wrong',
+    '01',
+    [
+      ['02', 500, 'CHQ 4417'],
+      ['03', -500, 'RETURNED'],
+    ],
+    [undefined, undefined],
+  ],
+])('a cheque that was returned before its lines are imported: %s', (_, cancelled, lines, matched) => {
+  cancelVoucher(receipt('01'), `2026-07-${cancelled}`);
+  expect(imported(lines)).toEqual(matched);
+  expect(checkBooks(S)).toEqual([]);
+});

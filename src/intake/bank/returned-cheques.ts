@@ -1,0 +1,56 @@
+import { S } from '../../kernel/state.ts';
+import { daysBetween } from '../../ledger/dates.ts';
+import { entry, voucher } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
+import type { JournalEntry, Voucher } from '../../ledger/records.ts';
+import { amountKey } from './bank.rules.ts';
+import { bLinked } from './bank-book.ts';
+import type { Context } from './bank-sources.ts';
+import { chequeOf, hasCheque, isInTime, suggestionFor, withoutZeros } from './entry-matches.ts';
+import { isNamed, namedIn, type ReadLine } from './line-names.ts';
+
+/**
+ * A cheque that the bank has returned: its receipt is cancelled on the day of the return. The bank shows a deposit and its
+ * return, and the books have an entry for each.
+ */
+
+/** The customer's receipt that a reversal gives back. One that was entered wrongly is cancelled on its own day. */
+export function returnedBy({ date, reversalOf }: Readonly<JournalEntry>): Readonly<Voucher> | undefined {
+  const paid = entry(reversalOf);
+  const receipt = paid?.src?.t === 'voucher' ? voucher(paid.src.id) : undefined;
+  return paid && receipt?.kind === 'rcpt' && receipt.ct && date > paid.date ? receipt : undefined;
+}
+
+/** Finds the lines of returned cheques whose deposit no line stands for yet. */
+export function* findReturned(lines: readonly ReadLine[], { found, sideOf }: Context): Generator<void, void> {
+  const taken = bLinked();
+  for (const back of S.entries) {
+    yield;
+    const receipt = returnedBy(back);
+    const paid = entry(back.reversalOf);
+    if (!receipt || !paid) continue;
+    const { method, ct = '' } = receipt;
+    const { dr: amt = 0 } = paid.lines.find(({ acc }) => acc === method) ?? {};
+    if (!amt || taken.has(amountKey(method, paid.id, amt))) continue;
+    const cheque = chequeOf(paid);
+    const lineOf = (day: string, amount: number): ReadLine | undefined =>
+      lines.find(
+        ({ line, text }) =>
+          line.acc === method &&
+          r2(line.amt) === amount &&
+          !found.has(line.id) &&
+          isInTime(Math.abs(daysBetween(day, line.date)), withoutZeros(text), cheque),
+      );
+    const deposit = lineOf(paid.date, amt);
+    const parties = deposit && namedIn(deposit, sideOf(amt)).parties;
+    if (!deposit || (parties?.size && !parties.has(ct))) continue;
+
+    const returned = lineOf(back.date, -amt);
+    const isToCome = (): boolean =>
+      hasCheque(withoutZeros(deposit.text), cheque) &&
+      [...S.bankLines, ...lines.map(({ line }) => line)].every(({ acc, date }) => acc !== method || date <= back.date);
+    if (returned ? isNamed(returned, sideOf(-amt)) : !isToCome()) continue;
+    found.set(deposit.line.id, suggestionFor({ entry: paid, amt }, 1, true));
+    if (returned) found.set(returned.line.id, suggestionFor({ entry: back, amt: -amt }, 1, true));
+  }
+}
