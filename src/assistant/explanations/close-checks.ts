@@ -32,6 +32,7 @@ import { cur } from '../../shell/cells.ts';
 import { requestsThrough } from '../../tenancy/approvals/period-lock.ts';
 import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
 import type { Severity } from './analysis-calls.rules.ts';
+import { cardRevenue } from './card-revenue.ts';
 import type { CloseFinding } from './close-finding.ts';
 import { untaxedDeposits } from './deposits.ts';
 import { dueEntries, unissued } from './due-checks.ts';
@@ -679,6 +680,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   vatNumbers,
   drafts,
   bankLines,
+  cardRevenue,
   // Assets that aren't registered yet come before the depreciation of the month.
   takeover,
   depreciation,

@@ -11,7 +11,7 @@ import { type BankBookItem, bLinked, isVoid, itemsOn, leftOf } from './bank-book
 import { type Keyword, keywordsOf } from './bank-keywords.ts';
 import { type Context, SOURCES } from './bank-sources.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import { cardsOnTheWay, isCardPayment, mayPaySale, namesCards, takePayment } from './card-sales.ts';
+import { type CardsOnTheWay, cardsOnTheWay, isRefund, mayPaySale, namesCards, paymentsFor, takePayment } from './card-sales.ts';
 import { cashBoxes } from './cash-deposits.ts';
 import { staffNames } from './employee-payments.ts';
 import { type EntryMatches, matchEntries, type Named, UNSURE } from './entry-matches.ts';
@@ -79,24 +79,50 @@ function* findEntries(
   for (const [items, group] of groups) yield* matchEntries(group, items, matches);
 }
 
+/** Finds the lines for single card sales, and for those that customers got back. */
+function* findCardSales(
+  lines: readonly ReadLine[],
+  { account, items }: CardsOnTheWay,
+  { found, sideOf }: Context,
+): Generator<void, void> {
+  const sales = new Map<number, BankBookItem[]>();
+  for (const item of items) if (!item.entry.reversedBy) addTo(sales, item.amt, item);
+  const books = new Map(lines.map(({ line }) => [line.acc, sales]));
+  const matches: EntryMatches = { found: new Map(), unsure: new Set() };
+  yield* findEntries(lines, { books, sideOf }, matches);
+  for (const [id, sale] of matches.found) found.set(id, { ...sale, kind: 'transfer', acc: account, conf: UNSURE });
+}
+
 /** Finds the lines that pay card sales of the till, unless they name a customer or an invoice. */
-function* findCardPayments(lines: readonly ReadLine[], { found, sideOf }: Context): Generator<void, void> {
+function* findCardPayments(lines: readonly ReadLine[], context: Context): Generator<void, void> {
+  const { found, sideOf } = context;
   const cards = cardsOnTheWay(lines.map(({ line }) => line));
   if (!cards) return;
-  const others: ReadLine[] = [];
-  for (const read of lines) {
+  const open = lines.filter(({ line }) => !found.has(line.id));
+  yield* findCardSales(
+    open.filter(({ line, text }) => isRefund(line, text)),
+    cards,
+    context,
+  );
+  const refunded = new Set([...found.values()].map(({ je }) => je));
+  const left = { ...cards, items: cards.items.filter(({ entry }) => !refunded.has(entry.id)) };
+  const unnamed: Readonly<BankLine>[] = [];
+  for (const read of open) {
     yield;
-    const { line, text } = read;
-    if (!mayPaySale(line, text) || found.has(line.id)) continue;
-    const payment = isCardPayment(line, text) && !isNamed(read, sideOf(line.amt)) && takePayment(line, cards);
+    if (read.line.amt > 0 && !isNamed(read, sideOf(read.line.amt))) unnamed.push(read.line);
+  }
+  const payments = paymentsFor(left, unnamed);
+  for (const line of unnamed) {
+    yield;
+    const payment = payments.has(line) && takePayment(line, payments.get(line), left);
     if (payment) found.set(line.id, payment);
-    else others.push(read);
   }
   // The cashier may have taken a transfer for a card payment.
-  const books = new Map(others.map(({ line }) => [line.acc, cards.sales]));
-  const sales: EntryMatches = { found: new Map(), unsure: new Set() };
-  yield* findEntries(others, { books, sideOf }, sales);
-  for (const [id, sale] of sales.found) found.set(id, { ...sale, kind: 'transfer', acc: cards.account, conf: UNSURE });
+  yield* findCardSales(
+    open.filter(({ line, text }) => !found.has(line.id) && mayPaySale(line, text)),
+    left,
+    context,
+  );
 }
 
 /** What cards and banks add at most for changing money, beside the saved rate. */

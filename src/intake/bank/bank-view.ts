@@ -19,7 +19,7 @@ import { lastBalance } from './bank-reconciliation.ts';
 import { bRecHTML } from './bank-reconciliation-view.ts';
 import { usesOfRules } from './bank-saved-rules.ts';
 import { isConfident, kindName } from './bank-suggestion.ts';
-import { hasCardsTwice } from './card-account.ts';
+import { hasCardsTwice, revenueTwice, revenueTwiceAdvice } from './card-account.ts';
 
 /** The screen "Bank & reconciliation": one bank account at a time. */
 
@@ -90,8 +90,8 @@ const ruleTable = (uses = usesOfRules()): Html =>
 function cardsBand(account: string): Html {
   const mayOpen = can('setup.manage') && can('gl.post');
   const entered = L(
-    'سبق أن سجّلت نقطة البيع مبيعات البطاقات على هذا الحساب.',
-    'The till has entered its card sales on this account already.',
+    'سبق أن سجّلت نقطة البيع مبيعات البطاقات.',
+    'The till has entered its card sales already.',
   );
   const why = mayOpen
     ? L(
@@ -117,6 +117,11 @@ function cardsBand(account: string): Html {
   `;
 }
 
+function revenueBand(account: string): Html | false {
+  const receipts = revenueTwice(account);
+  return receipts.length > 0 && html`<p class="warn">${revenueTwiceAdvice(receipts)}</p>`;
+}
+
 export function bankView(): ViewResult {
   const account = bAccCur();
   if (!account) return { body: emptyList(L('لا يوجد حساب بنكي', 'No bank account')) };
@@ -133,6 +138,7 @@ export function bankView(): ViewResult {
       )}
       ${figures(account, lines)}
       ${hasCardsTwice(account) && cardsBand(account)}
+      ${revenueBand(account)}
       ${tabs(
         'bank',
         [

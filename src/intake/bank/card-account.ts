@@ -2,10 +2,11 @@ import { CARDS } from '../../industries/catalogue.rules.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L, ltr } from '../../kernel/texts.ts';
+import { fail, L, listed, ltr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
+import { joined, parted } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
-import { acc, openBooks } from '../../ledger/lookups.ts';
+import { acc, openBooks, voucher } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { openDate, postEntry } from '../../ledger/posting/posting.ts';
 import type { Voucher } from '../../ledger/records.ts';
@@ -15,7 +16,7 @@ import { PS, savePosSettings } from '../../trading/till/till-settings.ts';
 import { amountKey, type BankLine } from './bank.rules.ts';
 import { bLinked, inDateOrder } from './bank-book.ts';
 import { CARD_ROLE, moveMark } from './card-sales.rules.ts';
-import { isCardPayment, paidDays } from './card-sales.ts';
+import { areWhole, cardPayments, paidDays } from './card-sales.ts';
 import { cardReceipts } from './moved-cards.ts';
 
 /** The account of the card payments on their way, for companies whose till has entered card sales on the bank account. */
@@ -24,30 +25,55 @@ const isOpen = ({ status }: Readonly<BankLine>): boolean => status === 'open';
 
 /** The payments of the bank on an account. Lines that name a customer aren't among them. */
 const paymentsOn = (account: string): Readonly<BankLine>[] =>
-  S.bankLines.filter((line) => line.acc === account && !line.sug?.ct && isCardPayment(line)).sort(inDateOrder);
+  cardPayments(S.bankLines.filter((line) => line.acc === account && !line.sug?.ct)).sort(inDateOrder);
 
 /**
- * The card sales on a bank account that the bank has not paid yet, as far as the books know: from those of the first open payment
- * on, as earlier payments may have been entered as revenue. Without an open one, those after the last payment.
+ * The card sales that the bank has not paid yet to an account, as far as the books know: from those of the first open payment on,
+ * as earlier payments may have been entered as revenue. Without an open one, those after the last payment.
  */
 function unpaidSales(account: string): Readonly<Voucher>[] {
   const payments = paymentsOn(account);
   const next = payments.find(isOpen);
-  const paid = paidDays(payments).find(({ date }) => date === (next ?? payments.at(-1))?.date);
+  const days = paidDays(payments);
+  const paid = days.find(({ date }) => date === (next ?? payments.at(-1))?.date);
   if (!paid) return [];
   const from = next ? paid.from : addDays(paid.to, 1);
   const linked = bLinked();
-  return cardReceipts(account).filter(({ date, je, amount }) => date >= from && !linked.has(amountKey(account, je, amount)));
+  // The till may have entered them on the account of another bank.
+  const sales = areWhole(days) ? cardReceipts() : cardReceipts(account);
+  const cards = openBooks.role(CARD_ROLE);
+  return sales.filter(
+    ({ date, method, je, amount }) => date >= from && method !== cards && !linked.has(amountKey(method, je, amount)),
+  );
 }
 
-/** Whether open lines of a bank account pay card sales that the till has entered there already. */
+/** Whether open lines of a bank account pay card sales that the till has entered on a bank account already. */
 export const hasCardsTwice = readOnce(
   (account = '') =>
-    cardReceipts(account).length > 0 &&
+    cardReceipts().length > 0 &&
     // A day with one sale needs nothing else.
     paymentsOn(account).some((line) => isOpen(line) && line.sug?.kind !== 'match') &&
     unpaidSales(account).length > 0,
 );
+
+/** The receipts that have entered card payments of the bank as revenue, although the till had entered the sales. */
+export const revenueTwice = readOnce((account = ''): Readonly<Voucher>[] => {
+  const payments = paymentsOn(account);
+  const days = paidDays(payments);
+  const known = new Set(days.filter(({ isWhole, sold }) => isWhole || (areWhole(days) && sold > 0)).map(({ date }) => date));
+  return payments.flatMap(({ how, date }) => {
+    const receipt = how?.t === 'voucher' && known.has(date) ? voucher(how.id) : undefined;
+    return receipt && acc(receipt.counterAcc)?.type === 'revenue' ? [receipt] : [];
+  });
+});
+
+export const revenueTwiceAdvice = (receipts: readonly Readonly<Voucher>[]): string => {
+  const numbers = listed(receipts.map(({ no }) => ltr(no)));
+  return L(
+    `سجّلت نقطة البيع هذه المبيعات من قبل، ثم سُجل ما دفعه البنك عنها إيراداً. ألغِ سندات القبض ${numbers}، ثم اضغط في شاشة البنك «فتح حساب مستقل لها»`,
+    `The till had entered these sales before the bank's payments for them were entered as revenue. Cancel the receipts ${numbers}, then press “Open an account for them” on the bank page`,
+  );
+};
 
 function cardAccount(): string {
   const [code, , name] = CARDS;
@@ -61,16 +87,20 @@ function cardAccount(): string {
 }
 
 /** Lets the till enter card sales on an account of their own, and moves those there that the bank has not paid. */
-export function separateCards(from: string): void {
+export function separateCards(paid: string): void {
   if (!can('gl.post')) fail(...withoutRight());
   const days = new Map<string, number>();
-  for (const { date, amount } of unpaidSales(from)) days.set(date, r2((days.get(date) ?? 0) + amount));
+  for (const { date, method, amount } of unpaidSales(paid)) {
+    const key = joined(date, method);
+    days.set(key, r2((days.get(key) ?? 0) + amount));
+  }
 
   // Whatever was chosen before, these payments are no revenue.
-  for (const line of paymentsOn(from)) if (isOpen(line) && line.sug?.kind === 'revenue') keep(line).sug = null;
+  for (const line of paymentsOn(paid)) if (isOpen(line) && line.sug?.kind === 'revenue') keep(line).sug = null;
   const account = cardAccount();
   if (PS().card !== account) savePosSettings({ ...PS(), card: account });
-  for (const [day, amount] of days) {
+  for (const [key, amount] of days) {
+    const [day = '', from = ''] = parted(key);
     const earlier = S.entries.filter(({ once }) => once?.startsWith(`cards ${day} `));
     const moved = postEntry({
       date: openDate(day),

@@ -1,13 +1,15 @@
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { addDays } from '../../ledger/dates.ts';
-import { acc as accountOf, entry, openBooks } from '../../ledger/lookups.ts';
-import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import { joined } from '../../ledger/books.ts';
+import { acc as accountOf, accLabel, entry, openBooks } from '../../ledger/lookups.ts';
+import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine, type BankSuggestion, takenBy } from './bank.rules.ts';
-import type { BankBookItem } from './bank-book.ts';
+import { type BankBookItem, inDateOrder } from './bank-book.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import { cardReceipts, enteredCards, movedCards } from './moved-cards.ts';
+import { addTo } from './line-names.ts';
+import { enteredCards, movedCards, receiptsOn } from './moved-cards.ts';
 
 /** What the bank pays for card sales of the till: some days of them in one amount, often less its commission. */
 
@@ -18,15 +20,15 @@ const CARDS = words(
   'e?pos|point of sales?|terminal \\d+|mada|k[- ]?net|benefit ?(?:pay)?|naps|oman ?net|merchant|visa|master ?card|amex|cards?',
   '(?:ال)?مدي|(?:ال)?كي[- ]?نت|بنفت|فيزا|نقاط (?:ال)?بيع|نقطه (?:ال)?بيع|(?:ال)?بطاقات|(?:مبيعات|عمليات|مدفوعات|ايداع|تسويه) (?:ال)?شبكه',
 );
-/** Refunds, and cash that was paid in. */
-const NO_SALES = words(
-  'refund|reversal|reversed|returned|purchase|cash|atm|cdm',
-  'استرداد|مسترد|مسترده|استرجاع|عكس|مرتجع|شراء|مشتريات|نقدي|نقدا|صراف',
-);
+const REFUNDS = words('refund|reversal|reversed|returned', 'استرداد|مسترد|مسترده|استرجاع|عكس|مرتجع');
+/** The company's own purchases, and cash that was paid in. */
+const NO_SALES = words('purchase|cash|atm|cdm', 'شراء|مشتريات|نقدي|نقدا|صراف');
 const TO_CREDIT_CARD = words('credit card(?! (?:sales|settlement))|payment received|thank you', 'ائتمان|ائتمانيه');
 
+const namesOthers = (text: string): boolean => REFUNDS.test(text) || NO_SALES.test(text);
+
 /** Whether a text from `bNorm` is about payments for card sales. */
-export const namesCards = (text: string): boolean => CARDS.test(text) && !NO_SALES.test(text) && !TO_CREDIT_CARD.test(text);
+export const namesCards = (text: string): boolean => CARDS.test(text) && !namesOthers(text) && !TO_CREDIT_CARD.test(text);
 
 /** Whether an account is called a credit card. */
 export const isCreditCard = (code: string): boolean => {
@@ -40,39 +42,52 @@ export const isCardPayment = ({ amt, desc, acc }: Readonly<BankLine>, text = bNo
 
 /** Whether a customer may have paid a single sale with a line. */
 export const mayPaySale = ({ amt, acc }: Readonly<BankLine>, text: string): boolean =>
-  amt > 0 && !NO_SALES.test(text) && !isCreditCard(acc);
+  amt > 0 && !namesOthers(text) && !isCreditCard(acc);
+
+/** Whether a customer may have got a single sale back with a line. */
+export const isRefund = ({ amt }: Readonly<BankLine>, text: string): boolean =>
+  amt < 0 && REFUNDS.test(text) && !NO_SALES.test(text);
 
 /** The most that banks keep of card payments. */
-const MOST_KEPT = 0.03;
+const MOST_KEPT = 0.04;
 /** The days from the last sale to its payment, the usual one first. */
 const DELAYS = [1, 0, 2, 3];
 const LONGEST_BREAK = 7;
 
-interface Paid {
+export interface Paid {
   date: string;
   /** The first and the last day whose sales are paid. */
   from: string;
   to: string;
+  sold: number;
   /** What the sales of these days had above the payment. */
   kept: number;
   isWhole: boolean;
 }
 
-/** The card sales by day, without those that other lines than these have paid alone. */
-function salesByDay(lines: readonly Readonly<BankLine>[]): Map<string, number> {
+/**
+ * What customers have paid by card, and below zero what they got back. For the account of the card sales, without those that are
+ * still on a bank account.
+ */
+function cardItems(account = ''): BankBookItem[] {
+  const moved = new Set(account ? movedCards() : []);
+  return [...enteredCards(), ...receiptsOn(openBooks.role(CARD_ROLE))].flatMap(({ je, method, amount }) => {
+    const paid = entry(je);
+    const back = entry(paid?.reversedBy);
+    if (!paid || (account && !back && method !== account && !moved.has(amountKey(method, je, amount)))) return [];
+    return [{ entry: paid, amt: amount }, ...(back ? [{ entry: back, amt: -amount }] : [])];
+  });
+}
+
+/** The card sales by day, less refunds, without what other lines than these stand for alone. */
+function salesByDay(lines: readonly Readonly<BankLine>[], items = cardItems()): Map<string, number> {
   const payments = new Set(lines);
   const alone = new Set(
     S.bankLines.flatMap((line) => (payments.has(line) ? [] : [line.sug?.je, ...takenBy(line).map(({ je }) => je)])),
   );
   const days = new Map<string, number>();
-  const add = (date: string, amount: number): unknown => days.set(date, r2((days.get(date) ?? 0) + amount));
-  for (const { je, date, amount } of enteredCards()) {
-    if (alone.has(je)) continue;
-    add(date, amount);
-    // The bank takes what customers got back off the payment of that day.
-    const back = entry(entry(je)?.reversedBy);
-    if (back) add(back.date, -amount);
-  }
+  for (const { entry, amt } of items)
+    if (!alone.has(entry.id)) days.set(entry.date, r2((days.get(entry.date) ?? 0) + amt));
   return days;
 }
 
@@ -80,66 +95,121 @@ function salesByDay(lines: readonly Readonly<BankLine>[]): Map<string, number> {
  * The days that the bank has paid with these lines. It is assumed to pay after the same delay each time: the one with which the most
  * payments equal the sales of whole days, less a commission.
  */
-export function paidDays(lines: readonly Readonly<BankLine>[]): Paid[] {
+export function paidDays(lines: readonly Readonly<BankLine>[], sales = salesByDay(lines)): Paid[] {
   const payments = new Map<string, number>();
-  for (const { date, amt } of lines) payments.set(date, r2((payments.get(date) ?? 0) + amt));
-  const sales = salesByDay(lines);
-  const paidWith = (delay: number): Paid[] =>
-    [...payments].map(([date, amount]) => {
+  for (const { date, amt } of [...lines].sort(inDateOrder)) payments.set(date, r2((payments.get(date) ?? 0) + amt));
+  const paidWith = (delay: number): Paid[] => {
+    let last = '';
+    return [...payments].map(([date, amount]) => {
       const to = addDays(date, -delay);
       let from = to;
       let sold = sales.get(to) ?? 0;
       for (let back = 1; back < LONGEST_BREAK && sold < amount - halfUnit(); back++) {
-        from = addDays(to, -back);
+        const earlier = addDays(to, -back);
+        // The payment before has paid these.
+        if (earlier <= last) break;
+        from = earlier;
         sold = r2(sold + (sales.get(from) ?? 0));
       }
+      last = to;
       const kept = r2(sold - amount);
       const isEnough = kept > -halfUnit();
-      return { date, from: isEnough ? from : to, to, kept, isWhole: isEnough && kept <= sold * MOST_KEPT };
+      return { date, from: isEnough ? from : to, to, sold, kept, isWhole: isEnough && kept <= sold * MOST_KEPT };
     });
+  };
   const whole = (paid: readonly Paid[]): number => paid.filter(({ isWhole }) => isWhole).length;
   // Some days come to a payment by chance.
   const byChance = payments.size / 4;
   return DELAYS.map(paidWith).reduce((best, other) => (whole(other) > whole(best) + byChance ? other : best));
 }
 
-/** The card payments on their way to the bank. */
+/** The fewest payments that show whether they are for card sales, and how many of them have to equal whole days. */
+const FEWEST = 3;
+const MOST_OF_THEM = 0.7;
+
+/** Whether payments are for whole days of card sales, so that these are known to be theirs. */
+export function areWhole(paid: readonly Paid[]): boolean {
+  const whole = paid.filter(({ isWhole }) => isWhole).length;
+  return whole >= FEWEST && whole >= paid.length * MOST_OF_THEM;
+}
+
+/** The text of a line without its numbers: the same each time somebody pays. */
+const payerIn = (text: string): string =>
+  text
+    .replace(/[\p{L}\d]*\d[\p{L}\d]*/gu, '')
+    .replace(/[^\p{L}]+/gu, ' ')
+    .trim();
+
+/**
+ * The payments for card sales among lines that name no customer. Where the text doesn't tell, they come from a payment company:
+ * whoever pays the sales of whole days again and again.
+ */
+export function cardPayments(lines: readonly Readonly<BankLine>[]): Readonly<BankLine>[] {
+  const byText = lines.filter((line) => isCardPayment(line));
+  const sales = salesByDay(lines);
+  if (!sales.size || areWhole(paidDays(byText, sales))) return byText;
+  const byPayer = new Map<string, Readonly<BankLine>[]>();
+  for (const line of lines) if (line.amt > 0) addTo(byPayer, joined(line.acc, payerIn(bNorm(line.desc))), line);
+  const companies = [...byPayer.values()].filter((own) => own.length >= FEWEST && areWhole(paidDays(own, sales)));
+  return [...new Set([...byText, ...companies.flat()])];
+}
+
+/** The card sales on their way to the bank. */
 export interface CardsOnTheWay {
   account: string;
   /** What the bank has still to pay, without what other lines take. */
   left: number;
-  /** The single sales by their amounts. */
-  sales: Map<number, BankBookItem[]>;
+  /** What no line stands for alone: single sales, and below zero what customers got back. */
+  items: BankBookItem[];
 }
 
 /** What these lines may take; nothing as long as card sales have no account of their own. */
 export function cardsOnTheWay(lines: readonly Readonly<BankLine>[]): CardsOnTheWay | undefined {
   const account = openBooks.role(CARD_ROLE);
-  if (!account || !lines.some(({ amt }) => amt > 0)) return undefined;
+  if (!account || !lines.length) return undefined;
   const renewed = new Set(lines.map(({ id }) => id));
   const others = S.bankLines.filter(({ id, sug }) => sug?.acc === account && !renewed.has(id));
   const waiting = others.filter(({ status }) => status === 'open' || status === 'pending');
-  const moved = new Set(movedCards());
   const taken = new Set(others.map(({ sug }) => sug?.je));
-  const sales: CardsOnTheWay['sales'] = new Map();
-  for (const { je, method, amount } of cardReceipts()) {
-    const sold = entry(je);
-    if (!sold || taken.has(je) || (method !== account && !moved.has(amountKey(method, je, amount)))) continue;
-    sales.set(amount, [...(sales.get(amount) ?? []), { entry: sold, amt: amount }]);
-  }
-  return { account, left: r2(bal(account) - sum(waiting, ({ amt }) => amt)), sales };
+  return {
+    account,
+    left: r2(bal(account) - sum(waiting, ({ amt }) => amt)),
+    items: cardItems(account).filter(({ entry }) => !taken.has(entry.id)),
+  };
 }
 
-/** Takes a payment of the bank from the account of the card sales, while its balance covers it. */
-export function takePayment({ amt }: Readonly<BankLine>, cards: CardsOnTheWay): BankSuggestion | undefined {
-  if (amt > cards.left + halfUnit()) return undefined;
-  cards.left = r2(cards.left - amt);
+/** The payments of the bank, with what was entered for their day where they are known to be for whole days. */
+export function paymentsFor(
+  { items }: CardsOnTheWay,
+  unnamed: readonly Readonly<BankLine>[],
+): Map<Readonly<BankLine>, Paid | undefined> {
+  const renewed = new Set(unnamed.map(({ id }) => id));
+  const earlier = S.bankLines.filter(({ id, sug }) => !sug?.ct && !sug?.je && !renewed.has(id));
+  const payments = cardPayments([...earlier, ...unnamed]);
+  const days = paidDays(payments, salesByDay(payments, items));
+  const byDate = new Map(areWhole(days) ? days.map((day) => [day.date, day]) : []);
+  return new Map(payments.map((line) => [line, byDate.get(line.date)]));
+}
+
+/** Takes a payment of the bank from the account of the card sales, as far as they were entered. */
+export function takePayment({ amt }: Readonly<BankLine>, day: Paid | undefined, cards: CardsOnTheWay): BankSuggestion | undefined {
+  const entered = day?.isWhole ? amt : Math.min(cards.left, r2(amt + Math.min(0, day?.kept ?? 0)));
+  const above = r2(amt - entered);
+  const isAbove = above > halfUnit();
+  // What earlier payments have left may be the bank's commission.
+  if (isAbove && entered <= amt * MOST_KEPT) return undefined;
+  cards.left = r2(cards.left - entered);
+  const account = accLabel(cards.account);
   return {
     kind: 'transfer',
     acc: cards.account,
     src: 'pattern',
-    conf: 0.9,
-    why: 'البنك يدفع مبيعات البطاقات التي سجلتها نقطة البيع',
-    whyEn: 'The bank pays card sales that the till has entered',
+    conf: isAbove ? 0.7 : 0.9,
+    why: isAbove
+      ? `يزيد على مبيعات البطاقات المسجلة بمبلغ ${fmt(above)}. إذا دفع عميل فاتورته بالبطاقة فاختر في سند قبضه الحساب ${account}`
+      : 'البنك يدفع مبيعات البطاقات التي سجلتها نقطة البيع',
+    whyEn: isAbove
+      ? `${fmt(above)} more than the card sales that were entered. If a customer has paid an invoice by card, choose ${account} in that receipt`
+      : 'The bank pays card sales that the till has entered',
   };
 }

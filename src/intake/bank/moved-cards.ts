@@ -10,6 +10,11 @@ const byMethod = groupedBy(({ pos, method }: Readonly<Voucher>) => (pos === 'car
 /** What the till has entered as paid by card on an account, or on all of them, with what was cancelled later. */
 export const enteredCards = (account = ''): readonly Readonly<Voucher>[] => byMethod(S.vouchers, account);
 
+const receiptsByMethod = groupedBy(({ kind, pos, method }: Readonly<Voucher>) => (kind === 'rcpt' && !pos ? [method] : []));
+
+/** What was received on an account outside the till, with what was cancelled later. */
+export const receiptsOn = (account = ''): readonly Readonly<Voucher>[] => receiptsByMethod(S.vouchers, account);
+
 export const cardReceipts = (account?: string): readonly Readonly<Voucher>[] =>
   enteredCards(account).filter(({ status }) => status === 'posted');
 
