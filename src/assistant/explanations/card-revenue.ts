@@ -1,7 +1,7 @@
+import { revenueTwice, revenueTwiceAdvice } from '../../intake/bank/card-account.ts';
 import { L } from '../../kernel/texts.ts';
 import { cashAccounts } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
-import { revenueTwice, revenueTwiceAdvice } from '../../intake/bank/card-account.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
 

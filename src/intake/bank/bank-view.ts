@@ -89,10 +89,7 @@ const ruleTable = (uses = usesOfRules()): Html =>
 /** Says that payments of the bank for card sales would count twice. */
 function cardsBand(account: string): Html {
   const mayOpen = can('setup.manage') && can('gl.post');
-  const entered = L(
-    'سبق أن سجّلت نقطة البيع مبيعات البطاقات.',
-    'The till has entered its card sales already.',
-  );
+  const entered = L('سبق أن سجّلت نقطة البيع مبيعات البطاقات.', 'The till has entered its card sales already.');
   const why = mayOpen
     ? L(
         'إذا سُجّل ما يدفعه البنك عنها إيراداً، حُسبت مرتين.',

@@ -24,8 +24,9 @@ import { cardReceipts } from './moved-cards.ts';
 const isOpen = ({ status }: Readonly<BankLine>): boolean => status === 'open';
 
 /** The payments of the bank on an account. Lines that name a customer aren't among them. */
-const paymentsOn = (account: string): Readonly<BankLine>[] =>
-  cardPayments(S.bankLines.filter((line) => line.acc === account && !line.sug?.ct)).sort(inDateOrder);
+const paymentsOn = readOnce((account = ''): readonly Readonly<BankLine>[] =>
+  cardPayments(S.bankLines.filter((line) => line.acc === account && !line.sug?.ct)).sort(inDateOrder),
+);
 
 /**
  * The card sales that the bank has not paid yet to an account, as far as the books know: from those of the first open payment on,
@@ -48,23 +49,30 @@ function unpaidSales(account: string): Readonly<Voucher>[] {
 }
 
 /** Whether open lines of a bank account pay card sales that the till has entered on a bank account already. */
-export const hasCardsTwice = readOnce(
-  (account = '') =>
+export const hasCardsTwice = readOnce((account = '') => {
+  // A day with one sale needs nothing else.
+  const isWaiting = (line: Readonly<BankLine>): boolean => line.acc === account && isOpen(line) && line.sug?.kind !== 'match';
+  return (
     cardReceipts().length > 0 &&
-    // A day with one sale needs nothing else.
-    paymentsOn(account).some((line) => isOpen(line) && line.sug?.kind !== 'match') &&
-    unpaidSales(account).length > 0,
-);
+    S.bankLines.some(isWaiting) &&
+    paymentsOn(account).some(isWaiting) &&
+    unpaidSales(account).length > 0
+  );
+});
+
+/** The receipt with which a line was entered as revenue, unless its month is locked. */
+function revenueOf({ date, how }: Readonly<BankLine>): Readonly<Voucher> | undefined {
+  const receipt = how?.t === 'voucher' && date > (S.settings.lockDate || '') ? voucher(how.id) : undefined;
+  return acc(receipt?.counterAcc)?.type === 'revenue' ? receipt : undefined;
+}
 
 /** The receipts that have entered card payments of the bank as revenue, although the till had entered the sales. */
 export const revenueTwice = readOnce((account = ''): Readonly<Voucher>[] => {
+  if (!cardReceipts().length || !S.bankLines.some((line) => line.acc === account && revenueOf(line))) return [];
   const payments = paymentsOn(account);
   const days = paidDays(payments);
   const known = new Set(days.filter(({ isWhole, sold }) => isWhole || (areWhole(days) && sold > 0)).map(({ date }) => date));
-  return payments.flatMap(({ how, date }) => {
-    const receipt = how?.t === 'voucher' && known.has(date) ? voucher(how.id) : undefined;
-    return receipt && acc(receipt.counterAcc)?.type === 'revenue' ? [receipt] : [];
-  });
+  return payments.flatMap((line) => (known.has(line.date) && revenueOf(line)) || []);
 });
 
 export const revenueTwiceAdvice = (receipts: readonly Readonly<Voucher>[]): string => {

@@ -4,8 +4,9 @@ import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { cancelVoucher } from '../../ledger/documents/vouchers.ts';
+import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { role } from '../../ledger/lookups.ts';
+import type { Account } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
@@ -16,7 +17,7 @@ import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
 import { approveConfident, bPost, install } from './bank-posting.ts';
 import { bRecData } from './bank-reconciliation.ts';
 import { saveRule } from './bank-saved-rules.ts';
-import { hasCardsTwice, separateCards } from './card-account.ts';
+import { hasCardsTwice, revenueTwice, separateCards } from './card-account.ts';
 import { isCardPayment } from './card-sales.ts';
 
 const BANK = '1102';
@@ -43,11 +44,14 @@ function sell(day: number, ...prices: number[]): void {
 
 const matchAgain = (): void => storeSuggestions(completed(suggestionsFor(S.bankLines)));
 
-function receive(...lines: [day: number, desc: string, amt: number][]): void {
+type Line = [day: number, desc: string, amt: number];
+
+function receiveOn(account: string, ...lines: Line[]): void {
   const drafts = lines.map(([day, desc, amt]) => ({ date: `2026-07-0${day}`, desc, ref: '', amt }));
-  addStatement(newLines(BANK, drafts), { name: 'july.csv' });
+  addStatement(newLines(account, drafts), { name: 'july.csv' });
   matchAgain();
 }
+const receive = (...lines: Line[]): void => receiveOn(BANK, ...lines);
 
 const proposals = () => S.bankLines.map(({ sug }) => [sug?.acc ?? sug?.ct, sug?.conf]);
 
@@ -134,4 +138,85 @@ test('the bank takes what a customer got back off its next payment', () => {
   receive([2, 'MADA POS', 396], [3, 'MADA POS', 99]);
   completed(approveConfident(BANK));
   expect([bal(role('card_clear')), bal(role('bank_chg'))]).toEqual([0, 5]);
+});
+
+test('money back on a card may have a line of its own', () => {
+  separateCards(BANK);
+  sell(1, 300, 100);
+  sell(2, 200);
+  sell(3, 80);
+  cancelVoucher(S.vouchers[1]?.id ?? '');
+  receive([2, 'MADA POS', 396], [3, 'MADA POS', 198], [4, 'MADA POS', 79.2], [4, 'POS REFUND', -100]);
+  const cards = role('card_clear');
+  expect(proposals()).toEqual([
+    [cards, 0.9],
+    [cards, 0.9],
+    [cards, 0.9],
+    [cards, 0.75],
+  ]);
+  completed(approveConfident(BANK));
+  bPost(S.bankLines.at(-1) as BankLine);
+  expect([bal(cards), bal(role('bank_chg')), bal(BANK)]).toEqual([0, 6.8, 573.2]);
+});
+
+test('a payment company is known by what it pays, also to another bank than the till knows', () => {
+  const second = '1109';
+  S.accounts.push({ ...(S.accounts.find(({ code }) => code === BANK) as Account), code: second, role: null });
+  sell(1, 100, 200);
+  sell(2, 50);
+  sell(3, 400);
+  sell(4, 70);
+  receiveOn(second, [2, 'FROM LUMINA 7731', 297], [3, 'FROM LUMINA 80', 49.5], [4, 'FROM LUMINA 9', 396], [4, 'FROM OMAR', 60]);
+  expect([hasCardsTwice(BANK), hasCardsTwice(second)]).toEqual([false, true]);
+  separateCards(second);
+  matchAgain();
+  const cards = role('card_clear');
+  expect(proposals()).toEqual([
+    [cards, 0.9],
+    [cards, 0.9],
+    [cards, 0.9],
+    [undefined, undefined],
+  ]);
+  completed(approveConfident(second));
+  expect([BANK, second, cards, role('bank_chg')].map((account) => bal(account))).toEqual([0, 742.5, 70, 7.5]);
+});
+
+test('a payment above the card sales may be for an invoice', () => {
+  separateCards(BANK);
+  const cards = role('card_clear');
+  sell(1, 100);
+  sell(2, 200);
+  sell(3, 300);
+  const receipt = { kind: 'rcpt', date: '2026-07-03', ct: 'mada', amount: 50 } as const;
+  const { id } = postVoucher({ ...receipt, method: BANK });
+  sell(4, 400);
+  receive([2, 'MADA POS', 99], [3, 'MADA POS', 198], [4, 'MADA POS', 346.5], [5, 'MADA POS', 396]);
+  expect(proposals().map(([, conf]) => conf)).toEqual([0.9, 0.9, 0.7, 0.9]);
+  expect(S.bankLines[2]?.sug?.whyEn).toMatch(/^46.50 more .* choose “Card payments on their way” in that receipt$/);
+
+  cancelVoucher(id);
+  postVoucher({ ...receipt, method: cards });
+  matchAgain();
+  expect(completed(approveConfident(BANK))).toMatchObject({ posted: 4 });
+  expect([bal(cards), bal(role('bank_chg')), bal(BANK)]).toEqual([0, 10.5, 1039.5]);
+});
+
+test('payments for card sales that were entered as revenue are named until they are cancelled', () => {
+  sell(1, 100);
+  sell(2, 200);
+  sell(3, 300);
+  receive([2, 'MADA POS', 99], [3, 'MADA POS', 198], [4, 'MADA POS', 297]);
+  for (const line of S.bankLines) {
+    line.sug = { src: 'user', conf: 1, kind: 'revenue', acc: '4101' };
+    bPost(line);
+  }
+  const receipts = revenueTwice(BANK);
+  expect(receipts.map(({ amount }) => amount)).toEqual([99, 198, 297]);
+
+  for (const { id } of [...receipts]) cancelVoucher(id);
+  expect([revenueTwice(BANK), hasCardsTwice(BANK)]).toEqual([[], true]);
+  separateCards(BANK);
+  matchAgain();
+  completed(approveConfident(BANK));
+  expect([bal(role('card_clear')), bal(BANK), bal('4101')]).toEqual([0, 594, 600]);
 });

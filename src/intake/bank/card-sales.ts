@@ -1,8 +1,8 @@
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
-import { addDays } from '../../ledger/dates.ts';
 import { joined } from '../../ledger/books.ts';
-import { acc as accountOf, accLabel, entry, openBooks } from '../../ledger/lookups.ts';
+import { addDays } from '../../ledger/dates.ts';
+import { acc as accountOf, entry, openBooks } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine, type BankSuggestion, takenBy } from './bank.rules.ts';
@@ -86,8 +86,7 @@ function salesByDay(lines: readonly Readonly<BankLine>[], items = cardItems()): 
     S.bankLines.flatMap((line) => (payments.has(line) ? [] : [line.sug?.je, ...takenBy(line).map(({ je }) => je)])),
   );
   const days = new Map<string, number>();
-  for (const { entry, amt } of items)
-    if (!alone.has(entry.id)) days.set(entry.date, r2((days.get(entry.date) ?? 0) + amt));
+  for (const { entry, amt } of items) if (!alone.has(entry.id)) days.set(entry.date, r2((days.get(entry.date) ?? 0) + amt));
   return days;
 }
 
@@ -104,12 +103,14 @@ export function paidDays(lines: readonly Readonly<BankLine>[], sales = salesByDa
       const to = addDays(date, -delay);
       let from = to;
       let sold = sales.get(to) ?? 0;
-      for (let back = 1; back < LONGEST_BREAK && sold < amount - halfUnit(); back++) {
+      for (let back = 1; back < LONGEST_BREAK; back++) {
         const earlier = addDays(to, -back);
-        // The payment before has paid these.
-        if (earlier <= last) break;
+        const more = r2(sold + (sales.get(earlier) ?? 0));
+        const isEnough = sold > amount - halfUnit() && (!last || r2(more - amount) > more * MOST_KEPT);
+        // The payment before has paid what is older.
+        if (isEnough || earlier <= last) break;
         from = earlier;
-        sold = r2(sold + (sales.get(from) ?? 0));
+        sold = more;
       }
       last = to;
       const kept = r2(sold - amount);
@@ -140,17 +141,35 @@ const payerIn = (text: string): string =>
     .replace(/[^\p{L}]+/gu, ' ')
     .trim();
 
+/** Whether payments are for whole days of card sales, one after the other. */
+function isPaymentCompany(own: readonly Readonly<BankLine>[], sales: Map<string, number>): boolean {
+  const dates = own.map(({ date }) => date).sort();
+  const [first = '', last = ''] = [dates[0], dates.at(-1)];
+  const sold = sum([...sales], ([date, amount]) => (date > first && date < last ? amount : 0));
+  // Most payers have nothing to do with card sales, and the comparison by day takes long.
+  if (own.length < FEWEST || sum(own, ({ amt }) => amt) < sold / 4) return false;
+  const paid = paidDays(own, sales);
+  const isNext = ({ from }: Paid, at: number): boolean => {
+    const before = paid[at - 1]?.to ?? from;
+    return ![...sales].some(([date, amount]) => date > before && date < from && amount > 0);
+  };
+  return areWhole(paid.map((day, at) => ({ ...day, isWhole: day.isWhole && isNext(day, at) })));
+}
+
 /**
- * The payments for card sales among lines that name no customer. Where the text doesn't tell, they come from a payment company:
- * whoever pays the sales of whole days again and again.
+ * The payments for card sales among lines that name no customer: the text says so, or they come from a payment company, whatever
+ * its name.
  */
 export function cardPayments(lines: readonly Readonly<BankLine>[]): Readonly<BankLine>[] {
   const byText = lines.filter((line) => isCardPayment(line));
   const sales = salesByDay(lines);
   if (!sales.size || areWhole(paidDays(byText, sales))) return byText;
   const byPayer = new Map<string, Readonly<BankLine>[]>();
-  for (const line of lines) if (line.amt > 0) addTo(byPayer, joined(line.acc, payerIn(bNorm(line.desc))), line);
-  const companies = [...byPayer.values()].filter((own) => own.length >= FEWEST && areWhole(paidDays(own, sales)));
+  for (const line of lines) {
+    const text = bNorm(line.desc);
+    if (mayPaySale(line, text)) addTo(byPayer, joined(line.acc, payerIn(text)), line);
+  }
+  const companies = [...byPayer.values()].filter((own) => isPaymentCompany(own, sales));
   return [...new Set([...byText, ...companies.flat()])];
 }
 
@@ -184,32 +203,40 @@ export function paymentsFor(
   unnamed: readonly Readonly<BankLine>[],
 ): Map<Readonly<BankLine>, Paid | undefined> {
   const renewed = new Set(unnamed.map(({ id }) => id));
-  const earlier = S.bankLines.filter(({ id, sug }) => !sug?.ct && !sug?.je && !renewed.has(id));
+  const [first = ''] = unnamed.map(({ date }) => date).sort();
+  const since = addDays(first, -31);
+  const earlier = S.bankLines.filter(({ id, date, sug }) => date >= since && !sug?.ct && !sug?.je && !renewed.has(id));
   const payments = cardPayments([...earlier, ...unnamed]);
   const days = paidDays(payments, salesByDay(payments, items));
-  const byDate = new Map(areWhole(days) ? days.map((day) => [day.date, day]) : []);
+  // Earlier payments were for sales on the bank account.
+  const isKnown = areWhole(days.filter(({ sold }) => sold > 0));
+  const byDate = new Map(isKnown ? days.map((day) => [day.date, day]) : []);
   return new Map(payments.map((line) => [line, byDate.get(line.date)]));
 }
 
 /** Takes a payment of the bank from the account of the card sales, as far as they were entered. */
-export function takePayment({ amt }: Readonly<BankLine>, day: Paid | undefined, cards: CardsOnTheWay): BankSuggestion | undefined {
+export function takePayment(
+  { amt }: Readonly<BankLine>,
+  day: Paid | undefined,
+  cards: CardsOnTheWay,
+): BankSuggestion | undefined {
   const entered = day?.isWhole ? amt : Math.min(cards.left, r2(amt + Math.min(0, day?.kept ?? 0)));
   const above = r2(amt - entered);
   const isAbove = above > halfUnit();
   // What earlier payments have left may be the bank's commission.
   if (isAbove && entered <= amt * MOST_KEPT) return undefined;
   cards.left = r2(cards.left - entered);
-  const account = accLabel(cards.account);
+  const account = accountOf(cards.account);
   return {
     kind: 'transfer',
     acc: cards.account,
     src: 'pattern',
     conf: isAbove ? 0.7 : 0.9,
     why: isAbove
-      ? `يزيد على مبيعات البطاقات المسجلة بمبلغ ${fmt(above)}. إذا دفع عميل فاتورته بالبطاقة فاختر في سند قبضه الحساب ${account}`
+      ? `يزيد على مبيعات البطاقات المسجلة بمبلغ ${fmt(above)}. إذا دفع عميل فاتورته بالبطاقة فاختر في سند قبضه حساب «${account?.ar}»`
       : 'البنك يدفع مبيعات البطاقات التي سجلتها نقطة البيع',
     whyEn: isAbove
-      ? `${fmt(above)} more than the card sales that were entered. If a customer has paid an invoice by card, choose ${account} in that receipt`
+      ? `${fmt(above)} more than the card sales that were entered. If a customer has paid an invoice by card, choose “${account?.en}” in that receipt`
       : 'The bank pays card sales that the till has entered',
   };
 }
