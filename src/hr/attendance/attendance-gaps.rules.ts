@@ -19,20 +19,17 @@ export type Months = ReadonlyMap<Employee, ReadonlyMap<string, DayStatus>>;
 export const daysByEmployee = (d: CompanyData, employees: readonly Employee[], period: string, today: string): Months =>
   new Map(employees.map((employee) => [employee, attDays(d, employee, period, today)]));
 
-/**
- * The days on which a test holds for most employees. Those for whom it holds on many days are named instead: `isNamed` tells from the
- * number of these days and of all recorded ones.
- */
+/** The days on which a test holds for most employees, without those who are named for their whole month. */
 function commonDays(
   months: Months,
   test: (day: DayStatus) => boolean,
-  isNamed: (found: number, recorded: number) => boolean,
+  isNamed: (recorded: readonly DayStatus[]) => boolean,
 ): CommonDays {
   const people: Employee[] = [];
   const counts = new Map<string, { found: number; present: number }>();
   for (const [employee, days] of months) {
     const recorded = [...days.values()].filter((day) => day.st === 'P' || day.st === 'A');
-    if (isNamed(recorded.filter(test).length, recorded.length)) {
+    if (isNamed(recorded)) {
       people.push(employee);
       continue;
     }
@@ -47,26 +44,29 @@ function commonDays(
   return { dates, people };
 }
 
+const isAssumed = (day: DayStatus): boolean => day.st === 'A' && !!day.auto;
+
 /**
  * The missing records that count as absence, though hardly anybody was absent: a holiday or a clock file was forgotten, or a manager
  * never clocks in.
  */
 export const missingRecords = (months: Months): CommonDays =>
-  commonDays(
-    months,
-    (day) => day.st === 'A' && !!day.auto,
-    (missing, recorded) => missing > 0 && missing === recorded,
-  );
+  commonDays(months, isAssumed, (recorded) => recorded.length > 0 && recorded.every(isAssumed));
 
 /** In minutes. */
 const SHORT_DAY = 30;
 
-/** Days with so much lateness and early leaving that other working hours may have applied, such as those of Ramadan. */
+const isShort = (day: DayStatus): boolean => day.st === 'P' && day.late + day.early >= SHORT_DAY;
+
+/**
+ * Days with so much lateness and early leaving that other working hours may have applied, such as those of Ramadan. In a small shop,
+ * two often come late on the same day, but hardly leave early.
+ */
 export const shortDays = (months: Months): CommonDays =>
   commonDays(
     months,
-    (day) => day.st === 'P' && day.late + day.early >= SHORT_DAY,
-    (short, recorded) => short > Math.max(4, recorded / 2),
+    (day) => day.st === 'P' && day.early >= SHORT_DAY,
+    (recorded) => recorded.filter(isShort).length > Math.max(4, recorded.length / 2),
   );
 
 /** In minutes. Leaving a little later is no overtime. */

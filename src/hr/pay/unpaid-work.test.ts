@@ -222,9 +222,10 @@ describe('a draft names lateness and early leaving that wrong hours have caused'
     expect(gapsText(S.payrolls[1])).toMatch(/deducted: .16. Jul for most employees\.$/);
   });
 
-  test('but not somebody who is late on some days, nor a few minutes of everybody', () => {
+  test('but not somebody who is late on some days, a few minutes of everybody, nor two who come late on one day', () => {
     leaves('Salem', '15:00', workdays.slice(0, 8));
     leaves('Mona', '16:40');
+    completed(importClockDays(['Salem', 'Mona'].map((emp) => ({ emp, date: '2026-07-16', in: '09:00', out: '17:00' }))));
     expect(july()).toBe('');
   });
 });
