@@ -61,7 +61,7 @@ export function undeductedText(run: Readonly<PayrollRun>): string {
       ),
     abovePay &&
       L(
-        `لم يُخصم لأنه أكبر من راتب الشهر: ${abovePay}. لخصمه أضفه بنداً للشهر القادم في «المؤثرات والسلف»، أو لمن ترك العمل إلى المخالصة النهائية.`,
+        `لم يُخصم لأنه أكبر من راتب الشهر: ${abovePay}. لخصمه أضفه بنداً للشهر القادم في «المؤثرات والسلف»، أو إلى المخالصة النهائية إن ترك الموظف العمل.`,
         `Not deducted, as it is more than the month's pay: ${abovePay}. To deduct it, add it as an item for the next month under "Pay items & advances", or for a leaver to the final settlement.`,
       ),
     debts &&
