@@ -104,14 +104,19 @@ const WAY = anyOf([
 /** What these are for belongs to them: "swift charges" are no other charges. */
 const WHOLE = [...FEES, 'withdrawal', 'wdl', 'سحب'];
 
-/** The keyword proposed for a rule about lines like this one; empty when the narrative says nothing about the other party. */
-export function bKw(narrative: string): string {
-  const text = bNorm(narrative);
+/** What a normalised narrative says about the other party, without how the money was sent. */
+function partyWords(text: string): string[] {
   const words = tellingWords(text);
   const isWhole = namesCards(text) || words.some((word) => WHOLE.includes(word));
   const from = isWhole ? 0 : words.findIndex((word) => !WAY.test(word));
-  return from < 0 ? '' : words.slice(from, from + 3).join(' ');
+  return from < 0 ? [] : words.slice(from);
 }
+
+/** The keyword proposed for a rule about lines like this one; empty when the narrative says nothing about the other party. */
+export const bKw = (narrative: string): string => partyWords(bNorm(narrative)).slice(0, 3).join(' ');
+
+/** The name of the payer in a normalised narrative, known or not. */
+export const payerIn = (text: string): string => partyWords(text).join(' ');
 
 export interface Keyword {
   rule: Readonly<BankRule>;

@@ -18,6 +18,7 @@ import { type EntryMatches, matchEntries, type Named, UNSURE } from './entry-mat
 import { findSums } from './entry-sums.ts';
 import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './line-names.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
+import { findOtherPayers } from './other-payers.ts';
 import { findReturned } from './returned-cheques.ts';
 
 /**
@@ -188,6 +189,9 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
     yield;
     suggestions.set(each.line.id, bSuggest(each, context) ?? null);
   }
+  const left = read.filter(({ line }) => !suggestions.get(line.id));
+  yield* findOtherPayers(left, context);
+  for (const each of left) if (context.found.has(each.line.id)) suggestions.set(each.line.id, bSuggest(each, context) ?? null);
   return suggestions;
 }
 

@@ -1,0 +1,75 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
+import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { addStatement, newLines } from './bank-import.ts';
+import { suggestionsFor } from './bank-matching.ts';
+import { bPost, install } from './bank-posting.ts';
+
+beforeAll(install);
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = [];
+    d.requests = [];
+    d.users = [newUser('admin')];
+    d.contacts.push({ id: 'noor', kind: 'customer', code: 'C-2', ar: 'نور', en: 'Noor' });
+  });
+  as('admin');
+  for (const [ct, price] of [
+    ['cust', 1000],
+    ['noor', 700],
+  ] as const)
+    issueSale(saveSale({ ct, date: '2026-06-01', lines: [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }] }).id);
+});
+
+/** The customers proposed for payments, with what is applied to their invoices. */
+function found(payments: readonly [text: string, amount: number][]): (string | undefined)[] {
+  const lines = newLines(
+    '1102',
+    payments.map(([desc, amt], at) => ({ date: '2026-07-01', desc, ref: `${S.bankLines.length + at}`, amt })),
+  );
+  const suggestions = completed(suggestionsFor(lines));
+  for (const line of lines) line.sug = suggestions.get(line.id) ?? null;
+  addStatement(lines, { name: '' });
+  return lines.map(({ sug }) => sug?.ct && `${sug.ct} ${sug.conf} ${sug.alloc?.[0]?.amt}`);
+}
+
+test.each<[what: string, payments: [string, number][], customers: (string | undefined)[]]>([
+  ['less a fee', [['TRF IN 0417', 985]], ['cust 0.7 985']],
+  ['too little', [['TRF IN 0417', 979]], [undefined]],
+  ['less a fee, from somebody else', [['TRF FROM HAMAD RASHID', 985]], [undefined]],
+  [
+    'two that may be the same invoice less a fee',
+    [
+      ['TRF IN 0417', 985],
+      ['TRF IN 0418', 990],
+    ],
+    [undefined, undefined],
+  ],
+  [
+    'parts of one payer',
+    [
+      ['TRF FROM HAMAD RASHID 1', 400],
+      ['TRF FROM LINA FARES', 100],
+      ['TRF FROM HAMAD RASHID 2', 600],
+    ],
+    ['cust 0.7 400', undefined, 'cust 0.7 600'],
+  ],
+  ['card sales', [['POS SETTLEMENT 12', 985]], [undefined]],
+])('a payment without the name of its customer: %s', (_, payments, customers) => {
+  expect(found(payments)).toEqual(customers);
+});
+
+test('who has paid for one customer before pays for the same one, while it owes as much', () => {
+  expect(found([['TRF FROM HAMAD RASHID 1', 700]])).toEqual(['noor 0.72 700']);
+  const [line] = S.bankLines;
+  if (line) bPost(line);
+  expect(found([['TRF FROM HAMAD RASHID 2', 20]])).toEqual([undefined]);
+  issueSale(
+    saveSale({ ct: 'noor', date: '2026-06-01', lines: [{ desc: 'x', qty: 1, price: 90, disc: 0, tax: 'Z', acc: '4101' }] }).id,
+  );
+  expect(found([['TRF FROM HAMAD RASHID 3', 20]])).toEqual(['noor 0.75 20']);
+});

@@ -1,0 +1,125 @@
+import { S } from '../../kernel/state.ts';
+import type { OpenDocument } from '../../ledger/documents/allocation.ts';
+import { contact, entry } from '../../ledger/lookups.ts';
+import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
+import type { Contact } from '../../ledger/records.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
+import { type BankLine, type BankSuggestion, entryOf } from './bank.rules.ts';
+import { payerIn } from './bank-keywords.ts';
+import type { Context } from './bank-sources.ts';
+import { numberOf } from './bank-suggestion.ts';
+import { isCardPayment, mayPaySale } from './card-sales.ts';
+import { isCashDeposit } from './cash-deposits.ts';
+import { UNSURE } from './entry-matches.ts';
+import { addTo, type ReadLine } from './line-names.ts';
+import { isWholeWord, Phrases } from './phrases.ts';
+
+/** Finds the customers of payments whose text doesn't name them, and whose amount isn't that of an invoice. */
+
+/** The most that banks take off a transfer. */
+const MOST_KEPT = 0.02;
+/** Only the amount speaks for the invoice. */
+const BY_AMOUNT = 0.7;
+
+type Payments = readonly Readonly<BankLine>[];
+
+/** The customers for whom each of these payers has paid before; an empty one where it was no customer's money. */
+function* knownPayers(payers: readonly string[]): Generator<void, Map<string, Set<string>>> {
+  const phrases = new Phrases<string>();
+  for (const payer of payers) phrases.add(payer, payer);
+  const customers = new Map<string, Set<string>>();
+  for (const line of S.bankLines) {
+    yield;
+    const posted = line.amt > 0 ? entry(entryOf(line)) : undefined;
+    const customer = posted?.lines.find(({ ct }) => ct)?.ct ?? '';
+    for (const payer of posted ? phrases.in(bNorm(line.desc), isWholeWord) : [])
+      customers.set(payer, (customers.get(payer) ?? new Set()).add(customer));
+  }
+  return customers;
+}
+
+/** The open invoices by their balance. */
+class OpenInvoices {
+  readonly #open: readonly OpenDocument[];
+
+  constructor(documents: readonly OpenDocument[]) {
+    this.#open = documents.filter(({ balance }) => balance > 0).sort((a, b) => a.balance - b.balance);
+  }
+
+  /** The only one whose balance is an amount, or as much more as the bank may have kept. */
+  only(amount: number, mostKept = 0): OpenDocument | undefined {
+    let [from, to] = [0, this.#open.length];
+    while (from < to) {
+      const middle = (from + to) >> 1;
+      if ((this.#open[middle]?.balance ?? 0) < amount - halfUnit()) from = middle + 1;
+      else to = middle;
+    }
+    const [only, next] = this.#open.slice(from, from + 2);
+    const most = amount / (1 - mostKept) + halfUnit();
+    return only && only.balance <= most && !(next && next.balance <= most) ? only : undefined;
+  }
+}
+
+const receiptFor = ({ document }: OpenDocument, why: string, whyEn: string): BankSuggestion => ({
+  kind: 'customer_receipt',
+  ct: document.ct,
+  src: 'match',
+  conf: BY_AMOUNT,
+  prefer: document.id,
+  why: `${why}: ${numberOf(document)}`,
+  whyEn: `${whyEn}: ${numberOf(document)}`,
+});
+
+function* receiptsFrom(payer: string, customer: Readonly<Contact>, paid: Payments, owed: number) {
+  let left = owed;
+  for (const { id, amt } of paid) {
+    if (amt > left + halfUnit()) continue;
+    left = r2(left - amt);
+    const suggestion: BankSuggestion = {
+      kind: 'customer_receipt',
+      ct: customer.id,
+      src: 'match',
+      conf: UNSURE,
+      why: `سبق أن دفع «${payer}» عن ${customer.ar || customer.en}`,
+      whyEn: `“${payer}” has paid for ${customer.en || customer.ar} before`,
+    };
+    yield [id, suggestion] as const;
+  }
+}
+
+export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: Context): Generator<void, void> {
+  const byPayer = new Map<string, Readonly<BankLine>[]>();
+  for (const { line, text } of lines)
+    if (mayPaySale(line, text) && !isCardPayment(line, text) && !isCashDeposit(line.amt, text))
+      addTo(byPayer, payerIn(text), line);
+  if (!byPayer.size) return;
+
+  const { documents, byParty } = sideOf(1);
+  const invoices = new OpenInvoices(documents);
+  const customers = yield* knownPayers([...byPayer.keys()]);
+  for (const [payer, paid] of byPayer) {
+    yield;
+    const [known = '', ...others] = customers.get(payer) ?? [];
+    const customer = others.length ? undefined : contact(known);
+    if (customer) {
+      const owed = sum(byParty.get(known) ?? [], ({ balance }) => balance);
+      for (const [id, suggestion] of receiptsFrom(payer, customer, paid, owed)) found.set(id, suggestion);
+      continue;
+    }
+    const invoice = paid.length > 1 ? invoices.only(sum(paid, ({ amt }) => amt)) : undefined;
+    if (!invoice) continue;
+    const suggestion = receiptFor(invoice, 'دفعات مجموعها رصيد الفاتورة', 'Payments that come to the balance of');
+    for (const { id } of paid) found.set(id, suggestion);
+  }
+
+  const lessFee = new Map<OpenDocument, Readonly<BankLine>[]>();
+  for (const line of byPayer.get('') ?? []) {
+    const invoice = found.has(line.id) ? undefined : invoices.only(line.amt, MOST_KEPT);
+    if (invoice) addTo(lessFee, invoice, line);
+  }
+  for (const [invoice, [line, ...others]] of lessFee) {
+    if (!line || others.length) continue;
+    const fee = fmt(invoice.balance - line.amt);
+    found.set(line.id, receiptFor(invoice, `رصيد الفاتورة بعد رسوم ${fee}`, `The balance of an invoice less a fee of ${fee}`));
+  }
+}
