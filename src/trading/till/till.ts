@@ -1,15 +1,17 @@
 import { atomic } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
 import { CURU, S } from '../../kernel/state.ts';
-import { fail, nm } from '../../kernel/texts.ts';
+import { fail, ltr, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { contact, item } from '../../ledger/lookups.ts';
 import { fmtQ, r4, SAME_QTY } from '../../ledger/money.ts';
-import type { Sale, StockDocLine } from '../../ledger/records.ts';
-import { itemQty, movesOf, postStockDoc } from '../../ledger/stock/stock.ts';
+import type { Sale, StockDoc, StockDocLine } from '../../ledger/records.ts';
+import { undelivered } from '../../ledger/stock/awaited-goods.ts';
+import { itemQty, postStockDoc } from '../../ledger/stock/stock.ts';
 import { expiredQty } from '../../warehouse/tracking/picking.ts';
+import { snWhere } from '../../warehouse/tracking/slots.ts';
 import { type CartLine, cartTotals, isShort, type PayMode, paymentOf, soldLines } from './till.rules.ts';
 import { PS, posAccs, posWalkIn, posWh } from './till-settings.ts';
 
@@ -39,9 +41,15 @@ function stockOf(cart: readonly CartLine[]): StockDocLine[] {
 export const unsellable = (id: string, warehouse: string): number =>
   item(id)?.track === 'lot' ? expiredQty(id, warehouse, todayISO()) : 0;
 
-/** Whether the books have seen a unit with a serial number: its receipt is entered, or it was sold before that. */
-const isKnown = (id: string, sn: string): boolean =>
-  [...movesOf(id), ...S.sales.flatMap(({ lines }) => lines)].some((line) => line.item === id && line.sns?.includes(sn));
+/** Whether a unit was sold already: it was delivered and hasn't come back, or the sale waits for its receipt. */
+function isSold(id: string, sn: string): boolean {
+  const isIn = ({ lines }: Readonly<Sale | StockDoc>): boolean =>
+    lines.some((line) => line.item === id && line.sns?.includes(sn));
+  return (
+    S.sales.some((sold) => isIn(sold) && undelivered(sold).length > 0) ||
+    (!snWhere(sn, id) && S.stockDocs.some((d) => d.kind === 'dn' && d.status === 'posted' && isIn(d)))
+  );
+}
 
 /** What leaves the warehouse at once: all goods, unless the till sells more than is in stock. It doesn't while some have expired. */
 function inStock(goods: readonly StockDocLine[], warehouse: string): StockDocLine[] {
@@ -49,8 +57,13 @@ function inStock(goods: readonly StockDocLine[], warehouse: string): StockDocLin
     const expired = unsellable(line.item, warehouse);
     const available = r4(itemQty(line.item, warehouse) - expired);
     if (line.qty <= available + SAME_QTY) return [line];
-    const isGone = available <= 0 && line.sns?.some((sn) => isKnown(line.item, sn));
-    if (PS().neg && !expired && !isGone) return available > 0 ? [{ ...line, qty: available }] : [];
+    const sold = line.sns?.find((sn) => isSold(line.item, sn));
+    if (sold)
+      fail(
+        `الرقم التسلسلي ${ltr(sold)} بيع من قبل. إذا أُعيد فسجّل إعادته إلى المخزون أولاً`,
+        `Serial ${sold} is already sold. If it came back, enter its return to stock first`,
+      );
+    if (PS().neg && !expired) return available > 0 ? [{ ...line, qty: available }] : [];
     const name = nm(item(line.item));
     const [ar, en] = expired ? [`، ومنتهي الصلاحية ${fmtQ(expired)}`, `, expired ${fmtQ(expired)}`] : ['', ''];
     return fail(

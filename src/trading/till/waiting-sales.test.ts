@@ -182,7 +182,7 @@ test('units that were sold before their receipt leave with their serial numbers,
   expect(refusal(() => units('S2'))).toBe('Serial S2 is not in Main warehouse');
   expect(units('S1').lines[0]).not.toHaveProperty('sns');
   expect([units('S2'), units('S3')].map(({ lines }) => lines[0]?.sns)).toEqual([['S2'], ['S3']]);
-  for (const sold of ['S1', 'S2']) expect(refusal(() => units(sold))).toBe('Not enough stock: Pipe (available 0)');
+  for (const sold of ['S1', 'S2']) expect(refusal(() => units(sold))).toContain(`Serial ${sold} is already sold`);
   const receipt = receive(3, 48, { line: { sns: ['S2', 'S3', 'S4'] } });
   expect(GATE.msg).toBe('Posted. Pieces delivered at once to earlier sales: 2');
   // Others in stock don't keep it from being cancelled and entered again.
@@ -190,8 +190,14 @@ test('units that were sold before their receipt leave with their serial numbers,
   cancelStockDoc(receipt.id);
   receive(3, 5, { line: { sns: ['S2', 'S3', 'S4'] } });
   expect([serialsAt('PIPE').map(({ sn }) => sn), itemValue('PIPE'), bal(role('cogs'))]).toEqual([['S4', 'S5', 'S6'], 15, 14]);
-  // Nobody has said which of two came back.
   units('S4', 'S5', 'S6');
+  // One that came back sells again, and one whose transfer isn't entered yet leaves with it.
+  credit(units('S9'), 1);
+  receive(1, 5, { wh: 'WH-02', line: { sns: ['S10'] } });
+  units('S9', 'S10');
+  postStockDoc({ kind: 'trn', date: DAY + day, wh: 'WH-02', wh2: 'WH-01', lines: [{ item: 'PIPE', qty: 1, sns: ['S10'] }] });
+  expect(itemQty('PIPE')).toBe(0);
+  // Nobody has said which of two came back.
   credit(units('S7', 'S8'), 1);
   receive(2, 5, { line: { sns: ['S7', 'S8'] } });
   expect(itemQty('PIPE')).toBe(2);
