@@ -32,7 +32,7 @@ const LONGEST_BEFORE_NIGHT = 10 * HOUR;
 const SHORTEST_REST = 6 * HOUR;
 /** Who presses the button again in this time has not left. */
 const REPEATED = HOUR / 6;
-/** At the start of a night, nobody leaves again sooner. */
+/** At the start of a night, nobody leaves again sooner, but may take a break. */
 const SHORTEST_NIGHT = 2 * HOUR;
 
 const isRepeated = (first: Punch, again: Punch): boolean =>
@@ -59,15 +59,18 @@ function shiftsIn(punches: readonly Punch[]): Punch[][] {
   const best = [{ cost: 0, start: 0 }];
   for (const [last, moment] of moments.entries()) {
     const longest = punches[last]?.night === 'begins' ? LONGEST_BEFORE_NIGHT : LONGEST_SHIFT;
-    let [pressed, found] = [0, { cost: Number.POSITIVE_INFINITY, start: last }];
+    let [pressed, mayHaveBreak, found] = [0, false, { cost: Number.POSITIVE_INFINITY, start: last }];
     for (let start = last; start >= 0 && moment - (moments[start] ?? 0) < longest; start--) {
       if (start < last && gap(start + 1) >= LONGEST_BREAK) break;
-      if (start > 0 && isRepeated(punches[start - 1] as Punch, punches[start] as Punch)) continue;
+      if (start > 0 && isRepeated(punches[start - 1] as Punch, punches[start] as Punch)) {
+        mayHaveBreak ||= gap(start) > REPEATED;
+        continue;
+      }
       pressed++;
       const isOvernight = punches[start]?.date !== punches[last]?.date;
       const isRestless =
         start > 0 && gap(start) < SHORTEST_REST && punches[best[start]?.start ?? 0]?.date !== punches[start]?.date;
-      const own = costOf(punches[start]?.way, punches[last]?.way, pressed);
+      const own = costOf(punches[start]?.way, punches[last]?.way, mayHaveBreak ? 0 : pressed);
       const cost = (best[start]?.cost ?? 0) + own + Number(isRestless) + (isOvernight ? 0.01 : 0);
       if (cost < found.cost) found = { cost, start };
     }
