@@ -4,6 +4,7 @@ import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { activeOn, dow, mins, number, roundHours, set } from '../basics.rules.ts';
 import { type EffectiveShift, leavesOf, shiftOf } from '../leave/leave.rules.ts';
 import type { AttendanceDay, AttendanceMonth, Leave } from '../records.rules.ts';
+import { settingsOn } from '../working-hours.rules.ts';
 
 export const attId = (period: string, employeeId: string): string => `${period}|${employeeId}`;
 
@@ -52,28 +53,35 @@ export const NIGHT = 18 * 60;
 export const NOON = 12 * 60;
 /** How many minutes before the end of a shift the next one comes. */
 const RELIEF = 60;
+/** Times within so many minutes are one. Reports of the first and the last time of a day write a single one twice. */
+const REPEATED = 10;
 
 /**
  * The hours by which a day may be judged: those of the employee's own shift and, for somebody who has swapped with a colleague, those
- * of the other one. It was a swap if less than half of the own shift was worked, and at least half of another one that is no shorter.
+ * of the other one, which is as long as the own shift or a working day. It was a swap if less than half of the own shift was worked,
+ * and at least half of the longer of the two within the hours of the other one.
  */
 function hoursFor(d: CompanyData, employee: Employee, date: string, own: EffectiveShift, day: AttendanceDay): EffectiveShift[] {
   const [came, out] = [day.in, day.out].map(mins);
   if (came === undefined || out === undefined) return [own];
   const left = out < came ? out + 1440 : out;
-  // What share of a shift was worked, and how long it is. Shifts until midnight are entered with 23:59.
-  const measured = ({ start, end }: EffectiveShift): { from: number; length: number; share: number } => {
+  // How long a shift is, and how much of it was worked. Shifts until midnight are entered with 23:59.
+  const measured = ({ start, end }: EffectiveShift): { length: number; worked: number } => {
     const [from = 0, to = 0] = [mins(start), (mins(end) ?? 0) + Number(end === '23:59')];
-    return { from, length: to - from, share: (Math.min(left, to) - Math.max(came, from)) / (to - from) };
+    return { length: to - from, worked: Math.min(left, to) - Math.max(came, from) };
   };
-  const { from, length, share } = measured(own);
-  if (from >= NIGHT || share >= 0.5) return [own];
-  const others = (d.shifts ?? []).map(({ id }) => shiftOf(d, { ...employee, shift: id, formerShifts: [] }, date));
-  const worked = others.filter((other) => {
-    const swapped = measured(other);
-    return other.id && swapped.from < NIGHT && swapped.length >= length && swapped.share >= 0.5;
+  const { length, worked } = measured(own);
+  if (worked >= length / 2) return [own];
+  const workday = 60 * (number(settingsOn(d, date).hours) || 8);
+  // Without a shift, the standard hours count.
+  const others = ['', ...(d.shifts ?? []).map(({ id }) => id)].map((shift) =>
+    shiftOf(d, { ...employee, shift, formerShifts: [] }, date),
+  );
+  const swapped = others.filter((other) => {
+    const hours = measured(other);
+    return hours.length >= Math.min(length, workday) && hours.worked >= Math.max(length, hours.length) / 2;
   });
-  return [own, ...worked];
+  return [own, ...swapped];
 }
 
 let latest = { period: '', dates: [] as { date: string; weekday: number }[] };
@@ -108,7 +116,8 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
    * of the shift tells. Who has clocked in today is still at work.
    */
   const presence = (day: AttendanceDay, date: string, start?: number, end?: number): (number | undefined)[] => {
-    const [came, left] = [day.in, day.out].map(mins);
+    const [came, out] = [day.in, day.out].map(mins);
+    const left = Math.abs((out ?? Number.NaN) - (came ?? Number.NaN)) <= REPEATED ? undefined : out;
     const single = came ?? left ?? 0;
     const isSingle = (came === undefined) !== (left === undefined) && !(day.in && date === today);
     if (!isSingle || start === undefined || end === undefined) return [came, left];

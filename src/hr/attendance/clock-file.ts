@@ -271,13 +271,23 @@ const joined = (one: ClockDay, other: ClockDay): ClockDay => ({
   out: endOf(one) > endOf(other) ? one.out : other.out,
 });
 
-/** A day of the file as it will be stored. A single time removes nothing that the books have, and the portal's times count as well. */
+/** How many minutes after the clock-in a time is, which may be on the next day. */
+const minutesAfter = (came: string, time: string): number => ((mins(time) ?? 0) - (mins(came) ?? 0) + 1440) % 1440;
+
+/**
+ * A day of the file as it will be stored. A single time removes nothing that the books have, but may be a later clock-out. The portal's
+ * times count as well.
+ */
 function withStored(d: CompanyData, day: ClockDay): ClockDay {
   const { in: came = '', out = '', src, byHr } = attRec(d, day.emp, ymOf(day.date))?.days[day.date.slice(8)] ?? {};
-  if (byHr && came) return { ...joined(day, { ...day, in: came, out }), in: came };
+  if (byHr) return { ...joined(day, { ...day, in: came, out }), in: came || day.in };
   if (src === 'ess') return joined(day, { ...day, in: came, out });
   if (day.in && day.out) return day;
-  if (came && out) return { ...day, in: came, out };
+  if (came && out) {
+    const stayed = minutesAfter(came, day.in || day.out);
+    const isLater = stayed > minutesAfter(came, out) && stayed <= LONGEST_DAY;
+    return { ...day, in: came, out: isLater ? day.in || day.out : out };
+  }
   const both = { ...day, in: day.in || came, out: day.out || out };
   return both.in === both.out ? day : both;
 }

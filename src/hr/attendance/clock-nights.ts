@@ -13,13 +13,16 @@ const MIDNIGHT = '00:00';
 /** For a shift that starts at midnight, a clock-in from this time on belongs to the next day. */
 const BEFORE_MIDNIGHT = '22:00';
 
-/** The minute at which the night shift of an employee begins. Nights are entered until late in the evening, as shifts end on their day. */
+/**
+ * The minute at which the night shift of an employee begins. Nights are entered until late in the evening, as shifts end on their day;
+ * those of restaurants begin in the afternoon.
+ */
 function nightOn(d: CompanyData, id: string, date: string): number | undefined {
   const employee = employeeOf(d, id);
   if (!employee) return undefined;
   const { start, end } = shiftOf(d, employee, date);
   const minute = mins(start) ?? NOON;
-  return minute === 0 || (minute >= NIGHT && (end >= BEFORE_MIDNIGHT || end < start)) ? minute : undefined;
+  return minute === 0 || (minute >= NOON && (end >= BEFORE_MIDNIGHT || end < start)) ? minute : undefined;
 }
 
 /** The times of an employee, with those marked at which a night begins or ends. */
@@ -29,8 +32,11 @@ export const withShift = (d: CompanyData, emp: string, punches: readonly Punch[]
     if (punch.time >= BEFORE_MIDNIGHT && nightOn(d, emp, next) === 0)
       return { date: next, time: MIDNIGHT, way: 'in', night: 'begins' };
     const [time, start] = [mins(punch.time) ?? 0, nightOn(d, emp, punch.date)];
-    if (start !== undefined && Math.abs(time - start) <= TOLERANCE) return { ...punch, way: 'in', night: 'begins' };
-    return start && time < NOON ? { ...punch, way: 'out', night: 'ends' } : punch;
+    // Who comes to a restaurant in the afternoon may leave again soon, which nobody does at night.
+    const isAfternoon = !!start && start < NIGHT;
+    if (start !== undefined && Math.abs(time - start) <= TOLERANCE)
+      return { ...punch, way: 'in', ...(!isAfternoon && { night: 'begins' }) };
+    return start && time < (isAfternoon ? start - NOON : NOON) ? { ...punch, way: 'out', night: 'ends' } : punch;
   });
 
 /** Whether somebody came before midnight and, as far as is known, left on the next day. */
@@ -81,7 +87,7 @@ export function nightRows(d: CompanyData, rows: readonly ClockDay[]): Set<ClockD
     const start = nightOn(d, emp, date);
     const isFromMidnight = start === 0 || nightOn(d, emp, addDays(date, 1)) === 0;
     if (hasWholeNights && !(isFromMidnight && came)) continue;
-    const begins = (): boolean => withShift(d, emp, timesOfNight(row)).some(({ night }) => night === 'begins');
+    const begins = (): boolean => withShift(d, emp, timesOfNight(row)).some(({ way }) => way === 'in');
     // Without the start of a night, two times of the same day are a long day.
     if (came && out > came && !begins()) continue;
     if (isFromMidnight) fromMidnight.push(row);

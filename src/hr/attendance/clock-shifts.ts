@@ -114,9 +114,10 @@ export function daysFrom(emp: string, punches: readonly Punch[]): ClockDay[] {
     else if (!isNight || (earlier.out && day.out < earlier.in))
       Object.assign(earlier, { in: earlier.in || day.in, out: day.out || day.in });
     else {
-      // What comes before a night has ended the night before, which began in an earlier file.
+      // What comes before a night has ended the night before, which may have begun in an earlier file.
       const before = addDays(day.date, -1);
-      if (!days.has(before)) days.set(before, { emp, date: before, in: '', out: earlier.out || earlier.in });
+      const night = days.get(before) ?? { emp, date: before, in: '', out: '' };
+      days.set(before, { ...night, out: night.out || earlier.out || earlier.in });
       days.set(day.date, day);
     }
   }
