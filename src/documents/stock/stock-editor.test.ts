@@ -52,8 +52,11 @@ test('a receipt is asked about when a count has found its goods in the week befo
   expect([asked(500), asked(40)]).toEqual(['', '']);
   adjust(19, { countId: 'second' });
   expect(asked(20)).toBe(
-    'The count of 2026-07-08 found 19 more of Pipe than the books had. If they are from this receipt, they count twice: take them out with a stock adjustment after posting. Post it?',
+    'The count of 2026-07-08 found more than the books had: 19 of Pipe. If that is from this receipt, it counts twice: take it out with a stock adjustment after posting. Post it?',
   );
+  adjust(6, { countId: 'third', date: '2026-07-09', lines: [{ item: 'BOLT', qty: 6, cost: 1 }] });
+  const both = ['PIPE', 'PIPE', 'BOLT'].map((item) => ({ item, qty: 10 }));
+  expect(asked(0, { lines: both })).toMatch('19 of Pipe, 6 of Bolt.');
   const others = [{ date: '2026-07-16' }, { wh: 'WH-02' }, { kind: 'dn' }, { lines: [{ item: 'BOLT', qty: 0 }] }] as const;
   expect([asked(60), ...others.map((more) => asked(20, more as Partial<StockInput>))]).toEqual(['', '', '', '', '']);
 });

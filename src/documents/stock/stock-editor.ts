@@ -1,7 +1,7 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
-import { L, ltr, nm } from '../../kernel/texts.ts';
+import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { daysBetween, todayISO } from '../../ledger/dates.ts';
 import { bill, contact, item, project, role, sale, stockDoc } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, r4, sumQty, unitDecimals } from '../../ledger/money.ts';
@@ -298,20 +298,23 @@ const LATE = 7;
 
 /** What to ask about goods that a count has found before their receipt was entered: it would bring them in again. */
 export function foundQuestion({ kind, wh, date, lines }: Pick<StockInput, 'kind' | 'wh' | 'date' | 'lines'>): string {
+  const linesOf = (all: readonly StockDocLine[], id: string): StockDocLine[] => all.filter((line) => line.item === id);
+  const items = [...new Set(lines.map((line) => line.item))];
   // A first count finds everything.
   const isRecent = (d: Readonly<StockDoc>): boolean =>
     !!d.countId && !d.adjAcc && d.status === 'posted' && d.wh === wh && daysBetween(d.date, date) <= LATE;
-  const counts = kind === 'grn' ? S.stockDocs.filter(isRecent) : [];
-  for (const { item: id, qty } of lines) {
-    const found = sumQty(counts.flatMap((count) => count.lines.filter((line) => line.item === id)));
-    if (!found || found < qty / 2 || found > qty * 2) continue;
-    const [name, day] = [nm(item(id)), counts.at(-1)?.date ?? ''];
-    return L(
-      `وجد الجرد بتاريخ ${ltr(day)} زيادة ${fmtQ(found)} من ${name}. إذا كانت من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد. هل تريد الترحيل؟`,
-      `The count of ${day} found ${fmtQ(found)} more of ${name} than the books had. If they are from this receipt, they count twice: take them out with a stock adjustment after posting. Post it?`,
-    );
-  }
-  return '';
+  const counts = kind === 'grn' ? S.stockDocs.filter((d) => isRecent(d) && items.some((id) => linesOf(d.lines, id).length)) : [];
+  const found = items.flatMap((id) => {
+    const [more, qty] = [sumQty(counts.flatMap((count) => linesOf(count.lines, id))), sumQty(linesOf(lines, id))];
+    const isLike = more > 0 && more >= qty / 2 && more <= qty * 2;
+    return isLike ? [L(`${fmtQ(more)} من ${nm(item(id))}`, `${fmtQ(more)} of ${nm(item(id))}`)] : [];
+  });
+  if (!found.length) return '';
+  const day = counts.at(-1)?.date ?? '';
+  return L(
+    `وجد الجرد بتاريخ ${ltr(day)} أكثر مما في الدفاتر: ${listed(found)}. إذا كانت الزيادة من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد. هل تريد الترحيل؟`,
+    `The count of ${day} found more than the books had: ${listed(found)}. If that is from this receipt, it counts twice: take it out with a stock adjustment after posting. Post it?`,
+  );
 }
 
 /** Posts the document, or asks about its goods, their costs and its date first. */

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
+import { setClock } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
 import { bal, invGL } from '../balances/balances.ts';
 import { approveBill, saveBill } from '../documents/bills.ts';
@@ -139,18 +140,22 @@ test('what each kind of document posts', () => {
   expect([even.je, even.total]).toEqual([undefined, 0]);
 });
 
-test('goods are found against the opening balances until some were bought', () => {
+test('goods are found against the opening balances until some were bought, or left days ago', () => {
   const billed = (acc: string) => () => {
     const lines = [{ desc: 'x', qty: 1, price: 10, disc: 0, tax: 'O', acc }];
     approveBill(saveBill({ ct: 'sup', date: TODAY, lines }).id);
   };
+  const on = (day: string) => () => setClock(() => Date.parse(`${day}T12:00:00Z`));
   const opening = role('opening');
   const steps: [step: () => unknown, account: string | undefined][] = [
     [() => doc('adj', [['PIPE', 2, 5]], { adjAcc: opening }), opening],
-    [() => doc('dn', [['PIPE', 1]]), opening],
-    [() => doc('trn', [['PIPE', 1]], { wh2: 'WH-02' }), opening],
+    [() => doc('dn', [['PIPE', 1]], { date: TODAY }), opening],
+    [() => doc('trn', [['PIPE', 1]], { wh2: 'WH-02', date: TODAY }), opening],
     [billed(role('rent')), opening],
     [() => cancelStockDoc(doc('grn', [['BOLT', 2, 5]]).id), opening],
+    [on('2026-07-18'), opening],
+    [on('2026-07-22'), undefined],
+    [on(TODAY), opening],
     [billed(role('cogs')), undefined],
   ];
   expect(

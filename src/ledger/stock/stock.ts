@@ -7,6 +7,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { joined } from '../books.ts';
+import { addDays, todayISO } from '../dates.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, contact, descendants, item, openBooks, sale, stockDoc, wh } from '../lookups.ts';
 import { fmtQ, r2, r4, SAME_QTY, sum } from '../money.ts';
@@ -132,6 +133,9 @@ const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking 
 export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
   S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && (kind === 'grn' || isUninvoiced(d)));
 
+/** For how many days a first count may go on while goods are delivered and moved. */
+const EVENINGS = 3;
+
 /**
  * The account for goods that are found before any were bought: they were there when the books began, and no profit. None when it
  * is the usual one.
@@ -144,10 +148,11 @@ export function countedAgainst(): string | undefined {
     document.status === 'approved' && !document.opening && goodsLines(document, accounts).length > 0;
   const isPaid = ({ status, kind, counterAcc = '', lines = [] }: Readonly<Voucher>): boolean =>
     status === 'posted' && kind === 'pay' && [counterAcc, ...lines.map(({ acc }) => acc)].some((acc) => accounts.includes(acc));
-  // A first count can take several evenings, with deliveries and transfers in between.
+  // Deliveries and transfers of longer ago say that this is a later count, which finds what was bought without a receipt.
+  const since = addDays(todayISO(), -EVENINGS);
   const isFirst = S.stockDocs.every(
-    ({ kind, status, opening, adjAcc }) =>
-      ['dn', 'trn'].includes(kind) || status === 'cancelled' || opening || adjAcc === account,
+    ({ kind, date, status, opening, adjAcc }) =>
+      (['dn', 'trn'].includes(kind) && date >= since) || status === 'cancelled' || opening || adjAcc === account,
   );
   return isFirst && !S.bills.some(isPurchase) && !S.vouchers.some(isPaid) ? account : undefined;
 }
