@@ -35,7 +35,7 @@ export const bankStatement = formOf<BankStatement>()({
   }).optional(),
 });
 
-const parts = z.array(formOf<BankPart>()({ je: text, amt: amount, of: maybe.amount }));
+const parts = z.array(formOf<BankPart>()({ je: text, amt: amount, of: maybe.amount, own: z.literal(true).optional() }));
 
 const suggestion = formOf<BankSuggestion>()({
   kind: maybe.text,

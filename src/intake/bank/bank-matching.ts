@@ -96,7 +96,7 @@ function* findCardSales(
 
 /** Finds the lines that pay card sales of the till, unless they name a customer or an invoice. */
 function* findCardPayments(lines: readonly ReadLine[], context: Context): Generator<void, void> {
-  const { found, sideOf } = context;
+  const { found, sideOf, books } = context;
   const cards = cardsOnTheWay(lines.map(({ line }) => line));
   if (!cards) return;
   const open = lines.filter(({ line }) => !found.has(line.id));
@@ -115,7 +115,11 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
   const payments = paymentsFor(left, unnamed);
   for (const line of unnamed) {
     yield;
-    const payment = payments.has(line) && takePayment(line, payments.get(line), left);
+    const waiting = (): BankBookItem[] => {
+      const matched = new Set([...found.values()].flatMap(({ je, parts = [] }) => [je, ...parts.map((part) => part.je)]));
+      return [...(books.get(line.acc)?.values() ?? [])].flat().filter(({ entry }) => !matched.has(entry.id));
+    };
+    const payment = payments.has(line) && takePayment(line, payments.get(line), left, waiting);
     if (payment) found.set(line.id, payment);
   }
   // The cashier may have taken a transfer for a card payment.

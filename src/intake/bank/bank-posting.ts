@@ -17,8 +17,8 @@ import {
   type BankLineLink,
   type BankPart,
   type BankSuggestion,
-  feeOf,
   holds,
+  ownOf,
   takenAmounts,
   takenBy,
 } from './bank.rules.ts';
@@ -118,7 +118,8 @@ function postAsVoucher(line: Readonly<BankLine>, suggestion: BankSuggestion): { 
     kind: received ? 'rcpt' : 'pay',
     date: line.date,
     method: line.acc,
-    amount: Math.abs(line.amt),
+    // The rest is in the books already.
+    amount: Math.abs(r2(line.amt - sum(suggestion.parts ?? [], ({ amt }) => amt))),
     ref: line.ref,
     memo: line.desc.slice(0, 200),
     bankLine: line.id,
@@ -224,15 +225,15 @@ export function setIgnored(line: Readonly<BankLine>, ignored: boolean): void {
 
 function reopen(line: Readonly<BankLine>): void {
   const [first] = takenBy(line);
-  const fee = entry(feeOf(line)?.je);
+  const own = entry(ownOf(line)?.je);
   const record = keep(line);
   record.status = 'open';
   delete record.how;
   // The entry no longer stands: it is not to be matched again.
   if (first && record.sug?.je === first.je) record.sug = null;
-  if (!fee || fee.reversedBy) return;
+  if (!own || own.reversedBy) return;
   if (!can('purch.cancel')) fail(...withoutRight());
-  cancelVoucher(fee.src?.id ?? '', fee.date);
+  cancelVoucher(own.src?.id ?? '', own.date);
 }
 
 const waitingBy = groupedBy(({ how }: Readonly<BankLine>) => (how?.t === 'request' ? [how.id] : []));
@@ -252,8 +253,9 @@ export function install(): void {
     if (line?.status === 'done') fail('الحركة مرحّلة من قبل', 'The line is already done');
     const waiting = line?.how?.t === 'request' ? waitingFor(line.how.id).filter((other) => other !== line) : [];
     const posted = earlier(line && input.ct ? { ...input, ...settlementNow(line, input) } : input);
-    const isFee = line && line.amt > 0 && posted.kind === 'pay';
-    if (isFee) matchEntries(line, [...(line.sug?.parts ?? []), { je: posted.je, amt: -posted.amount }]);
+    const { parts } = line?.sug ?? {};
+    const amt = posted.kind === 'pay' ? -posted.amount : posted.amount;
+    if (line && parts) matchEntries(line, [...parts, { je: posted.je, amt, own: true }]);
     else if (line) setDone(line, { t: 'voucher', id: posted.id, no: posted.no, je: posted.je });
     for (const other of waiting) matchEntry(other, posted.je);
     return posted;

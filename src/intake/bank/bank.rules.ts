@@ -52,7 +52,10 @@ export interface BankSuggestion {
   kind?: string;
   /** For `match`: the entry that the line matches, or the first of several. */
   je?: string;
-  /** For `match`: what the line takes of each entry, unless it is just the amount of one. What they have above the line is a fee. */
+  /**
+   * What the line takes of each entry, unless it is just the amount of one. For `match`, what they have above the line is a fee. For
+   * `transfer`, the rest of the line comes from the account.
+   */
   parts?: BankPart[];
   /** The customer who pays, or the supplier who is paid. */
   ct?: string;
@@ -92,12 +95,13 @@ export interface BankPart {
   amt: number;
   /** The entry's whole amount, where the line takes less. */
   of?: number;
+  /** Whether it is a voucher of the line itself: a fee that the bank has kept, or what the line has beside its other entries. */
+  own?: true;
 }
 
 /** What a line has become. */
 export type BankLineLink =
   // `undone`: the entry was reversed before, as for a cheque that the bank has returned.
-  // A part against the direction of the line is the fee that the bank has kept, a voucher of the line.
   | { t: 'match'; je: string; no: string; parts?: BankPart[]; undone?: true }
   | { t: 'voucher'; id: string; no: string; je: string }
   | { t: 'request'; id: string };
@@ -169,9 +173,8 @@ export const holds = (
   Math.abs(amt) <= Math.abs(of) &&
   entry.lines.some(({ acc, dr, cr }) => acc === account && r2(dr - cr) === r2(of));
 
-/** The fee that the bank has kept of a line's entries. */
-export const feeOf = (line: Readonly<BankLine>): Readonly<BankPart> | undefined =>
-  takenBy(line).find(({ amt }) => amt * line.amt < 0);
+/** The voucher that a line has posted beside entries that were in the books. */
+export const ownOf = (line: Readonly<BankLine>): Readonly<BankPart> | undefined => takenBy(line).find(({ own }) => own);
 
 addBookRule('bank amount', {
   // Accounts may get other codes later.
@@ -195,7 +198,7 @@ addUnique(
   'bank line',
   {
     vouchers: ({ status, bankLine }) => (status === 'posted' && bankLine ? [bankLine] : []),
-    bankLines: (line) => (isMatched(line) && !feeOf(line) ? [line.id] : []),
+    bankLines: (line) => (isMatched(line) && !ownOf(line) ? [line.id] : []),
   },
   () => ({ ar: 'الحركة مرحّلة من قبل', en: 'The line is already done' }),
 );

@@ -181,24 +181,33 @@ test('a payment company is known by what it pays, also to another bank than the 
   expect([BANK, second, cards, role('bank_chg')].map((account) => bal(account))).toEqual([0, 742.5, 70, 7.5]);
 });
 
-test('a payment above the card sales may be for an invoice', () => {
+test('a payment may also be for an invoice that was paid by card', () => {
   separateCards(BANK);
   const cards = role('card_clear');
+  const balances = (): number[] => [cards, role('bank_chg'), BANK].map((account) => bal(account));
   sell(1, 100);
   sell(2, 200);
   sell(3, 300);
   const receipt = { kind: 'rcpt', date: '2026-07-03', ct: 'mada', amount: 50 } as const;
-  const { id } = postVoucher({ ...receipt, method: BANK });
+  const { id, no } = postVoucher({ ...receipt, method: BANK });
   sell(4, 400);
   receive([2, 'MADA POS', 99], [3, 'MADA POS', 198], [4, 'MADA POS', 346.5], [5, 'MADA POS', 396]);
+  const line = S.bankLines[2] as BankLine;
   expect(proposals().map(([, conf]) => conf)).toEqual([0.9, 0.9, 0.7, 0.9]);
-  expect(S.bankLines[2]?.sug?.whyEn).toMatch(/^46.50 more .* choose “Card payments on their way” in that receipt$/);
+  expect(line.sug?.whyEn).toContain(`invoices that were paid by card: ${no}`);
+  completed(approveConfident(BANK));
+  bPost(line);
+  expect([balances(), bRecData(BANK).deposits]).toEqual([[0, 10.5, 1039.5], []]);
 
-  cancelVoucher(id);
+  // Without the receipt, the line is open again, and nothing of it stays in the books.
+  cancelVoucher(id, receipt.date);
+  expect([line.status, balances()]).toEqual(['open', [296.5, 10.5, 693]]);
+  matchAgain();
+  expect(line.sug?.whyEn).toMatch(/^50.00 more .* choose “Card payments on their way” in that receipt$/);
   postVoucher({ ...receipt, method: cards });
   matchAgain();
-  expect(completed(approveConfident(BANK))).toMatchObject({ posted: 4 });
-  expect([bal(cards), bal(role('bank_chg')), bal(BANK)]).toEqual([0, 10.5, 1039.5]);
+  expect(completed(approveConfident(BANK))).toMatchObject({ posted: 1 });
+  expect([balances(), checkBooks(S)]).toEqual([[0, 10.5, 1039.5], []]);
 });
 
 test('payments for card sales that were entered as revenue are named until they are cancelled', () => {

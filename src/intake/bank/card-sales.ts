@@ -1,8 +1,9 @@
 import { S } from '../../kernel/state.ts';
+import { listed } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { joined } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
-import { acc as accountOf, entry, openBooks } from '../../ledger/lookups.ts';
+import { acc as accountOf, entry, openBooks, voucher } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine, type BankSuggestion, takenBy } from './bank.rules.ts';
@@ -56,6 +57,7 @@ const LONGEST_BREAK = 7;
 
 export interface Paid {
   date: string;
+  amount: number;
   /** The first and the last day whose sales are paid. */
   from: string;
   to: string;
@@ -79,7 +81,7 @@ function cardItems(account = ''): BankBookItem[] {
   });
 }
 
-/** The card sales by day, less refunds, without what other lines than these stand for alone. */
+/** The card sales by day, less refunds, with the invoices that these lines also pay. What other lines stand for is left out. */
 function salesByDay(lines: readonly Readonly<BankLine>[], items = cardItems()): Map<string, number> {
   const payments = new Set(lines);
   const alone = new Set(
@@ -115,7 +117,7 @@ export function paidDays(lines: readonly Readonly<BankLine>[], sales = salesByDa
       last = to;
       const kept = r2(sold - amount);
       const isEnough = kept > -halfUnit();
-      return { date, from: isEnough ? from : to, to, sold, kept, isWhole: isEnough && kept <= sold * MOST_KEPT };
+      return { date, amount, from: isEnough ? from : to, to, sold, kept, isWhole: isEnough && kept <= sold * MOST_KEPT };
     });
   };
   const whole = (paid: readonly Paid[]): number => paid.filter(({ isWhole }) => isWhole).length;
@@ -214,29 +216,58 @@ export function paymentsFor(
   return new Map(payments.map((line) => [line, byDate.get(line.date)]));
 }
 
-/** Takes a payment of the bank from the account of the card sales, as far as they were entered. */
+/** The receipts for invoices that customers have paid by card, if they explain what a payment has above the card sales. */
+function invoicesIn({ to, sold, amount }: Paid, waiting: readonly BankBookItem[]): BankBookItem[] {
+  const near = waiting.filter(({ entry: { date, src }, amt, of }) => {
+    const receipt = src?.t === 'voucher' ? voucher(src.id) : undefined;
+    return amt > 0 && !of && date <= to && date >= addDays(to, -3) && !!receipt?.ct && !receipt.pos;
+  });
+  return (
+    [...near.map((item) => [item]), near].find((some) => {
+      const kept = r2(sold + sum(some, ({ amt }) => amt) - amount);
+      return kept > -halfUnit() && kept <= (amount + kept) * MOST_KEPT;
+    }) ?? []
+  );
+}
+
+const FOR_SALES = {
+  why: 'البنك يدفع مبيعات البطاقات التي سجلتها نقطة البيع',
+  whyEn: 'The bank pays card sales that the till has entered',
+};
+
+/**
+ * Takes a payment of the bank from the account of the card sales, as far as they were entered. `waiting` has what the books hold on
+ * the account of the line and no line stands for yet.
+ */
 export function takePayment(
   { amt }: Readonly<BankLine>,
   day: Paid | undefined,
   cards: CardsOnTheWay,
+  waiting: () => readonly BankBookItem[],
 ): BankSuggestion | undefined {
   const entered = day?.isWhole ? amt : Math.min(cards.left, r2(amt + Math.min(0, day?.kept ?? 0)));
   const above = r2(amt - entered);
   const isAbove = above > halfUnit();
   // What earlier payments have left may be the bank's commission.
   if (isAbove && entered <= amt * MOST_KEPT) return undefined;
-  cards.left = r2(cards.left - entered);
+  const invoices = isAbove && day?.amount === amt ? invoicesIn(day, waiting()) : [];
+  cards.left = r2(cards.left - (invoices.length ? amt - sum(invoices, (item) => item.amt) : entered));
+  const suggestion = { kind: 'transfer', acc: cards.account, src: 'pattern' };
+  if (!isAbove) return { ...suggestion, ...FOR_SALES, conf: 0.9 };
+  const numbers = listed(invoices.map((item) => voucher(item.entry.src?.id)?.no ?? ''));
   const account = accountOf(cards.account);
   return {
-    kind: 'transfer',
-    acc: cards.account,
-    src: 'pattern',
-    conf: isAbove ? 0.7 : 0.9,
-    why: isAbove
-      ? `يزيد على مبيعات البطاقات المسجلة بمبلغ ${fmt(above)}. إذا دفع عميل فاتورته بالبطاقة فاختر في سند قبضه حساب «${account?.ar}»`
-      : 'البنك يدفع مبيعات البطاقات التي سجلتها نقطة البيع',
-    whyEn: isAbove
-      ? `${fmt(above)} more than the card sales that were entered. If a customer has paid an invoice by card, choose “${account?.en}” in that receipt`
-      : 'The bank pays card sales that the till has entered',
+    ...suggestion,
+    conf: 0.7,
+    ...(invoices.length
+      ? {
+          parts: invoices.map((item) => ({ je: item.entry.id, amt: item.amt })),
+          why: `${FOR_SALES.why}، ومعها فواتير دُفعت بالبطاقة: ${numbers}`,
+          whyEn: `${FOR_SALES.whyEn}, and invoices that were paid by card: ${numbers}`,
+        }
+      : {
+          why: `يزيد على مبيعات البطاقات المسجلة بمبلغ ${fmt(above)}. إذا دفع عميل فاتورته بالبطاقة فاختر في سند قبضه حساب «${account?.ar}»`,
+          whyEn: `${fmt(above)} more than the card sales that were entered. If a customer has paid an invoice by card, choose “${account?.en}” in that receipt`,
+        }),
   };
 }
