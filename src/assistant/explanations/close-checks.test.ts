@@ -598,6 +598,16 @@ test.each([
   expect(twice()).toEqual([]);
 });
 
+test('a payment of the same rent for another place is named until its landlord is a supplier', () => {
+  lease('2026-06-01');
+  lsPostTo(S.leases[0]?.id ?? '', '2026-06');
+  payRent('5202', 'Yard, Abu Saleh');
+  const finding = () => closeFindings('2026-06').find(({ id }) => id.startsWith('rent'));
+  expect(finding()?.d).toContain('If it is for another place, add its landlord to the suppliers');
+  S.contacts.push({ id: 'landlord', kind: 'supplier', code: 'S-9', ar: 'أبو صالح', en: 'Abu Saleh' });
+  expect(finding()).toBeUndefined();
+});
+
 test('a bill beside a lease that posts its own payment stays for its VAT', () => {
   lease('2026-06-01');
   lsPostTo(S.leases[0]?.id ?? '', '2026-06');

@@ -61,14 +61,18 @@ export function rentTwice({ month }: { month: string }): CloseFinding[] {
     const moved = others.filter((other) => rentLine(other, lease, -1)).length;
     return charged.slice(moved).map((other): CloseFinding => {
       const { no, ref, src } = other;
+      const isNamed = names(other, lease.ct);
+      const elsewhere = L(
+        '. وإن كان لمكان آخر فأضف مؤجره إلى الموردين، واذكر اسمه في البيان',
+        '. If it is for another place, add its landlord to the suppliers, and name them in the description',
+      );
       return {
         id: `rent-${no}`,
-        // Another place may have the same rent.
-        sev: names(other, lease.ct) ? 'bad' : 'warn',
+        sev: isNamed ? 'bad' : 'warn',
         t:
           L('إيجار قد يكون محسوباً مرتين، بعقده وبمستند آخر: ', 'Rent may count twice, with its lease and another document: ') +
           lease.desc,
-        d: `${ltr(ref || no)} · ${fmt(lease.pay)} ${cur()}. ${wayOut(lease, other, rentLine(other, lease)?.acc ?? '')}`,
+        d: `${ltr(ref || no)} · ${fmt(lease.pay)} ${cur()}. ${wayOut(lease, other, rentLine(other, lease)?.acc ?? '')}${isNamed ? '' : elsewhere}`,
         go: PLACES[src?.t ?? ''] ?? 'journal',
       };
     });
