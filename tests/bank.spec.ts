@@ -59,6 +59,30 @@ test('a bank statement is imported, approved and reconciled', async ({ page }) =
   await expect(page.getByRole('button', { name: /^Import \d/ })).toHaveCount(0);
 });
 
+test('a payment of the bank for several entries, less its fee, and a payment that it shows in parts', async ({ page }) => {
+  const change = (d: CompanyData): void => {
+    const salaries = received('3', '2026-10-01', 900);
+    for (const line of salaries.lines) Object.assign(line, { dr: line.cr, cr: line.dr });
+    d.entries.push(received('1', '2026-10-01', 1000), received('2', '2026-10-01', 500), salaries);
+  };
+  await openBooks(page, 'bankrec', { change });
+  await button(page, 'Import statement').click();
+  const lines = ['2026-10-02,SETTLEMENT 77,,1470,1470', '2026-10-03,SALEM,600,,870', '2026-10-04,OMAR,300,,570'];
+  const buffer = Buffer.from(['Date,Details,Debit,Credit,Balance', ...lines].join('\n'));
+  await page.locator('.dlg input[type=file]').setInputFiles({ name: 'october.csv', mimeType: 'text/csv', buffer });
+  await button(page, 'Import 3 lines').click();
+  await expect(page.getByRole('row', { name: 'SETTLEMENT 77' })).toContainText('JV-1, JV-2');
+
+  for (const name of ['SETTLEMENT 77', 'SALEM', 'OMAR']) {
+    await page.getByRole('row', { name }).getByRole('button', { name: 'Edit' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Existing entry' }).click();
+    await button(page, 'Save & post').click();
+  }
+  await expect(page.getByText('Nothing to review')).toBeVisible();
+  await page.getByRole('tab', { name: 'Reconciliation' }).click();
+  await expect(page.locator('.recon')).toContainText(/Adjusted balance570.00.*Reconciled0.00/);
+});
+
 test('what a statement without a balance leaves open is asked once for each bank account', async ({ page }) => {
   await openBooks(page, 'bankrec');
   const choose = async (...lines: string[]): Promise<void> => {

@@ -6,9 +6,9 @@ import { D, M, pill } from '../../shell/cells.ts';
 import { ico, iconButton } from '../../shell/icons.ts';
 import { match, searchBox } from '../../shell/tables/filters.ts';
 import { type TableColumn, tbl } from '../../shell/tables/tables.ts';
-import type { BankLine } from './bank.rules.ts';
+import { type BankLine, takenBy } from './bank.rules.ts';
 import { signedAmount } from './bank-cells.ts';
-import { bReady, isConfident, isUnknown, sugText } from './bank-suggestion.ts';
+import { bReady, entryNumbers, isConfident, isUnknown, sugText } from './bank-suggestion.ts';
 
 /** The statement lines of an account, as a table for each state. */
 
@@ -60,10 +60,11 @@ function proposal(line: Line): Html {
   `;
 }
 
-function postedAs({ how }: Line): Piece {
+function postedAs(line: Line): Piece {
+  const { how } = line;
   if (!how || how.t === 'request') return '';
   return html`
-    <span class="num code">${how.no}</span>
+    <span class="num code">${entryNumbers(takenBy(line))}</span>
     <span class="s">
       ${how.t === 'match' ? L('مطابق لقيد موجود', 'Matched to an existing entry') : L('سند من الكشف', 'Voucher from the statement')}
     </span>

@@ -3,8 +3,10 @@ import { keep } from '../../kernel/atomic.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { UI } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
+import { entriesText, fail, L, ltr } from '../../kernel/texts.ts';
 import { applyInOrder, type OpenDocument, wholeBalances } from '../../ledger/documents/allocation.ts';
+import { entry } from '../../ledger/lookups.ts';
+import { fmt, r2, sum } from '../../ledger/money.ts';
 import { D, M } from '../../shell/cells.ts';
 import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
 import { figure, fld, inp, type Option, sel, ticked, v } from '../../shell/fields.ts';
@@ -17,7 +19,7 @@ import { fitTables } from '../../shell/tables/fitting.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { withFigures } from '../figures-in-text.ts';
 import { accountHints } from './account-hints.ts';
-import type { BankLine } from './bank.rules.ts';
+import type { BankLine, BankPart } from './bank.rules.ts';
 import { signedAmount } from './bank-cells.ts';
 import { bKw } from './bank-keywords.ts';
 import { bLine, bPost, linesOf } from './bank-posting.ts';
@@ -25,15 +27,17 @@ import {
   type BankRouteDraft,
   type Candidate,
   candidatesFor,
+  choiceKey,
   differenceOn,
   documentsFor,
   draftOf,
+  entryChoices,
   partsOf,
   routingOf,
 } from './bank-routing.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
 import { saveRule } from './bank-saved-rules.ts';
-import { numberOf, whyText } from './bank-suggestion.ts';
+import { entryNumbers, numberOf, whyText } from './bank-suggestion.ts';
 
 /** The dialog in which a user chooses how a bank line enters the books. */
 
@@ -130,19 +134,34 @@ const accountFields = (line: Readonly<BankLine>, { acc }: BankRouteDraft): Html 
   </p>
 `;
 
-function entryFields(candidates: readonly Candidate[], { je }: BankRouteDraft): Html {
-  if (!candidates.length)
+/** The entries of a choice, and how the line differs from them. */
+function choiceText({ amt }: Readonly<BankLine>, parts: readonly BankPart[], isCancelled: boolean): string {
+  const { date = '', memo = '' } = entry(parts[0]?.je) ?? {};
+  const [{ of: whole } = {}] = parts;
+  const fee = r2(sum(parts, (part) => part.amt) - amt);
+  return [
+    parts.length > 1 && entriesText(parts.length),
+    fee && L(`خصم البنك منها رسوماً ${ltr(fmt(fee))}`, `less a fee of ${fmt(fee)}`),
+    entryNumbers(parts),
+    date,
+    whole && L(`جزء من ${ltr(fmt(Math.abs(whole)))}`, `a part of ${fmt(Math.abs(whole))}`),
+    isCancelled && L('ملغى', 'cancelled'),
+    parts.length === 1 && memo.slice(0, 50),
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+function entryFields(line: Readonly<BankLine>, candidates: readonly Candidate[], { je }: BankRouteDraft): Html {
+  const choices = entryChoices(line);
+  if (!choices.length)
     return html`
       <p class="warn">
         ${L('لا يوجد قيد غير مطابق بنفس المبلغ على هذا الحساب', 'No unmatched entry for the same amount on this account')}
       </p>
     `;
-  const options = candidates.map(
-    ({ entry: { id, no, date, memo }, isCancelled }): Option => [
-      id,
-      `${no} · ${date} · ${isCancelled ? L('ملغى · ', 'cancelled · ') : ''}${memo.slice(0, 50)}`,
-    ],
-  );
+  const cancelled = new Set(candidates.filter(({ isCancelled }) => isCancelled).map((item) => item.entry.id));
+  const options = choices.map((parts): Option => [choiceKey(parts), choiceText(line, parts, cancelled.has(choiceKey(parts)))]);
   return fld(L('القيد', 'Entry'), sel('be_je', options, je), '', true);
 }
 
@@ -159,7 +178,7 @@ function routeFields(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
     ${seg('bemode', modes, draft.mode)}
     ${draft.mode === 'party' && partyFields(line, draft)}
     ${draft.mode === 'acc' && accountFields(line, draft)}
-    ${draft.mode === 'match' && entryFields(candidates, draft)}
+    ${draft.mode === 'match' && entryFields(line, candidates, draft)}
   `;
 }
 

@@ -1,11 +1,15 @@
 import { fail } from '../../kernel/texts.ts';
+import { joined, parted } from '../../ledger/books.ts';
+import { daysBetween } from '../../ledger/dates.ts';
 import { type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
 import { realisedOn } from '../../ledger/documents/exchange.ts';
 import { acc as account } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
-import type { BankLine, BankSuggestion } from './bank.rules.ts';
-import { type BankBookItem, bLinked, bookOn, isVoid, leftOf } from './bank-book.ts';
+import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
+import { type BankBookItem, bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
+import { DAYS } from './entry-matches.ts';
+import { groupOf, MOST_KEPT, partOf, rowOf } from './entry-sums.ts';
 
 /** The routing that a user chooses for a bank line. */
 
@@ -15,6 +19,7 @@ export interface BankRouteDraft {
   mode: 'party' | 'acc' | 'match';
   ct: string;
   acc: string;
+  /** The chosen entries, by `choiceKey`. */
   je: string;
   /** What is applied to each document, by its id. */
   alloc: Record<string, number>;
@@ -23,13 +28,13 @@ export interface BankRouteDraft {
 
 /** The draft that the dialog begins with: what is suggested so far. */
 export function draftOf({ id, sug }: Readonly<BankLine>): BankRouteDraft {
-  const { kind, ct = '', acc = '', je = '', alloc = [], inFull = false } = sug ?? {};
+  const { kind, ct = '', acc = '', je = '', parts, alloc = [], inFull = false } = sug ?? {};
   return {
     id,
     mode: kind === 'match' ? 'match' : ct ? 'party' : 'acc',
     ct,
     acc,
-    je,
+    je: parts ? choiceKey(parts) : je,
     alloc: Object.fromEntries(alloc.map(({ doc, amt }) => [doc, amt])),
     inFull,
   };
@@ -54,6 +59,36 @@ export function candidatesFor({ acc, amt }: Readonly<BankLine>): Candidate[] {
     .slice(0, 10);
 }
 
+/** The entries of a choice as one value. */
+export const choiceKey = (parts: readonly BankPart[]): string => joined(...parts.map(({ je }) => je));
+
+/**
+ * What the line could take of existing entries: one of its amount, some in a row that come to it, or a part of a larger payment.
+ * What is suggested is among them.
+ */
+export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] {
+  const { acc, amt, date, sug } = line;
+  const taken = bLinked();
+  const near = bookOn(acc)
+    .filter((item) => Math.abs(daysBetween(item.entry.date, date)) <= DAYS && !isVoid(acc, item, taken))
+    .flatMap((item) => leftOf(acc, item, taken) ?? [])
+    .filter((item) => item.amt * amt > 0)
+    .sort((a, b) => inDateOrder(a.entry, b.entry));
+  const row = rowOf(
+    Math.abs(amt),
+    near.map((item) => groupOf([item])),
+    amt > 0 ? MOST_KEPT : 0,
+  );
+  const larger = near.filter((item) => amt < 0 && item.amt < amt);
+  const choices = [
+    sug?.parts ?? [],
+    ...candidatesFor(line).map((item) => [partOf(item)]),
+    (row?.items ?? []).map(partOf),
+    ...larger.map(({ entry, amt: left, of = left }) => [{ je: entry.id, amt, of }]),
+  ];
+  return [...new Map(choices.flatMap((parts) => (parts.length ? [[choiceKey(parts), parts]] : []))).values()];
+}
+
 /** The parts of the line for documents. */
 export const partsOf = ({ alloc }: BankRouteDraft): VoucherAlloc[] =>
   Object.entries(alloc)
@@ -75,9 +110,9 @@ export function routingOf(line: Readonly<BankLine>, draft: BankRouteDraft): Bank
     ...(sug?.src === 'user' && sug.why && { why: sug.why, whyEn: sug.whyEn ?? '' }),
   };
   if (mode === 'match') {
-    const { amt, of } = candidatesFor(line).find(({ entry }) => entry.id === je) ?? {};
-    const parts = amt && of && [{ je, amt, of }];
-    return { ...chosen, kind: 'match', je: je || fail('اختر القيد', 'Choose the entry'), ...(parts && { parts }) };
+    const [first] = parted(je);
+    const parts = entryChoices(line).find((some) => choiceKey(some) === je);
+    return { ...chosen, kind: 'match', je: first || fail('اختر القيد', 'Choose the entry'), ...(parts && { parts: [...parts] }) };
   }
   if (mode === 'acc') {
     if (!acc) fail('اختر الحساب', 'Choose the account');

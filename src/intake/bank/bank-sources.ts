@@ -1,27 +1,24 @@
 import { contact } from '../../ledger/lookups.ts';
 import type { AccountBalances } from './account-balances.ts';
 import type { BankSuggestion } from './bank.rules.ts';
-import type { BankBookItem } from './bank-book.ts';
 import { type Keyword, keywordIn } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { numberOf } from './bank-suggestion.ts';
 import { isCardPayment } from './card-sales.ts';
 import { fromCashBox } from './cash-deposits.ts';
 import { fromEmployee, type Staff } from './employee-payments.ts';
-import { type EntryMatches, UNSURE } from './entry-matches.ts';
-import { isNamed, partiesIn, type ReadLine, type Side } from './line-names.ts';
+import { UNSURE } from './entry-matches.ts';
+import type { Compared } from './entry-sums.ts';
+import { isNamed, partiesIn, type ReadLine } from './line-names.ts';
 import { fromAwaited } from './own-transfers.ts';
 
 /** Where the suggestion for a bank line may come from. */
 
 /** What lines are compared with, and what was found for them so far. */
-export interface Context extends EntryMatches {
+export interface Context extends Compared {
   keywords: Keyword[];
   /** Those of rules such as "POS is revenue", once the till enters card sales on an account of their own. */
   cardKeywords: Keyword[];
-  sideOf: (amount: number) => Side;
-  /** What the books hold on each account and no line stands for yet, by amount. */
-  books: Map<string, Map<number, BankBookItem[]>>;
   /** Cash boxes, and the accounts on which employees are owed. */
   balances: AccountBalances;
   staff: Staff;

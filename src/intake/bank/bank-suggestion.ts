@@ -1,9 +1,9 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
-import { L, nm } from '../../kernel/texts.ts';
+import { L, listed, nm } from '../../kernel/texts.ts';
 import { acc, bill, contact, entry, sale } from '../../ledger/lookups.ts';
 import type { Bill, Sale } from '../../ledger/records.ts';
 import { withFigures } from '../figures-in-text.ts';
-import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
 
 /** What is suggested for a bank line: names, confidence, and how it is shown. */
 
@@ -61,8 +61,12 @@ export const numberOf = (document: Readonly<Sale | Bill> | undefined): string =>
 
 const accountLabel = (code: string | undefined): Piece => html`<b><span class="num">${code}</span> · ${nm(acc(code))}</b>`;
 
-function target({ kind, je, ct, acc, alloc = [] }: BankSuggestion): Piece {
-  if (kind === 'match') return html`<b class="num">${entry(je)?.no}</b>`;
+/** The numbers of entries that a line takes. */
+export const entryNumbers = (parts: readonly Pick<BankPart, 'je'>[]): string =>
+  listed(parts.flatMap(({ je }) => entry(je)?.no ?? []));
+
+function target({ kind, je = '', parts, ct, acc, alloc = [] }: BankSuggestion): Piece {
+  if (kind === 'match') return html`<b class="num">${entryNumbers(parts ?? [{ je }])}</b>`;
   if (!ct) return acc && accountLabel(acc);
   const documents = alloc.map(({ doc }) => numberOf(sale(doc) ?? bill(doc))).filter(Boolean);
   return html`

@@ -26,7 +26,7 @@ import { bKw } from './bank-keywords.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
 import { approveConfident, bPost, install, setIgnored } from './bank-posting.ts';
 import { bRecData } from './bank-reconciliation.ts';
-import { candidatesFor, draftOf, routingOf } from './bank-routing.ts';
+import { candidatesFor, choiceKey, draftOf, entryChoices, routingOf } from './bank-routing.ts';
 import { saveRule, usesOfRules } from './bank-saved-rules.ts';
 import { balanceGap, otherNumbers, type StatedAccount, statedAccount } from './statement-account.ts';
 
@@ -663,6 +663,16 @@ describe('posting', () => {
       expect([third?.sug?.parts, routingOf(third as BankLine, draftOf(third as BankLine)).parts]).toEqual([rest, rest]);
       bPost(third as BankLine);
       expect([checkBooks(S), bRecData(BANK).cheques]).toEqual([[], []]);
+    });
+
+    test('the dialog offers entries in a row that come to a line, and parts of larger payments', () => {
+      const row = cardPayments(500, 300).map(whole);
+      const { id: salaries } = post('2026-07-01', '2104', BANK, 900);
+      const [received, paid] = imported([{ amt: 790, desc: 'CASH DEPOSIT' }, { amt: -600 }]) as [BankLine, BankLine];
+      const part = { je: salaries, amt: -600, of: -900 };
+      expect([entryChoices(received), entryChoices(paid)]).toEqual([[row], [[part]]]);
+      const chosen = { ...draftOf(received), mode: 'match', je: choiceKey(row) } as const;
+      expect(routingOf(received, chosen)).toMatchObject({ kind: 'match', je: row[0]?.je, parts: row });
     });
 
     test('a corrected receipt stays matched with the others while its amount is the same', () => {

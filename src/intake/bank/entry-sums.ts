@@ -5,20 +5,26 @@ import { fmt, r2, sum } from '../../ledger/money.ts';
 import type { BankPart } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { fromNarrative } from './bank-patterns.ts';
-import type { Context } from './bank-sources.ts';
 import { isCashDeposit } from './cash-deposits.ts';
-import { DAYS, UNSURE } from './entry-matches.ts';
-import { addTo, namedIn, type ReadLine } from './line-names.ts';
+import { DAYS, type EntryMatches, UNSURE } from './entry-matches.ts';
+import { addTo, namedIn, type ReadLine, type Side } from './line-names.ts';
 
 /**
  * Finds lines that stand for several entries, such as the card payments of a day, and entries for which the bank shows several
  * lines, such as salaries. Among many amounts, some come to anything by chance: only those in a row count.
  */
 
+/** What lines are compared with, and the entries that were found for them so far. */
+export interface Compared extends EntryMatches {
+  sideOf: (amount: number) => Side;
+  /** What the books hold on each account and no line stands for yet, by amount. */
+  books: Map<string, Map<number, BankBookItem[]>>;
+}
+
 /** How many days before a line its entries begin. */
 const BEFORE = 4;
 /** The most that banks keep of card payments. */
-const MOST_KEPT = 0.04;
+export const MOST_KEPT = 0.04;
 /** Of more entries than these, only whole days count. */
 const FEW = 30;
 /** The most lines for one entry. */
@@ -30,14 +36,14 @@ interface Group {
   total: number;
 }
 
-const groupOf = (items: readonly BankBookItem[]): Group => ({ items, total: sum(items, ({ amt }) => Math.abs(amt)) });
+export const groupOf = (items: readonly BankBookItem[]): Group => ({ items, total: sum(items, ({ amt }) => Math.abs(amt)) });
 const NONE = groupOf([]);
 
 /** What no line stands for yet, by account, direction, party (or any) and day. */
 class Waiting {
   readonly #days = new Map<string, Group>();
 
-  static *in({ books, found }: Context, from: string, to: string): Generator<void, Waiting> {
+  static *in({ books, found }: Compared, from: string, to: string): Generator<void, Waiting> {
     const matched = new Set([...found.values()].map(({ je }) => je));
     const days = new Map<string, BankBookItem[]>();
     for (const [account, byAmount] of books)
@@ -79,7 +85,7 @@ interface Row {
 }
 
 /** The groups in a row that come to an amount, best without a fee. */
-function rowOf(money: number, groups: readonly Group[], mostKept: number): Row | undefined {
+export function rowOf(money: number, groups: readonly Group[], mostKept: number): Row | undefined {
   let best: Row | undefined;
   for (const from of groups.keys()) {
     let total = 0;
@@ -94,10 +100,10 @@ function rowOf(money: number, groups: readonly Group[], mostKept: number): Row |
   return best;
 }
 
-const partOf = ({ entry, amt, of }: BankBookItem): BankPart => ({ je: entry.id, amt, ...(of && { of }) });
+export const partOf = ({ entry, amt, of }: BankBookItem): BankPart => ({ je: entry.id, amt, ...(of && { of }) });
 
 /** Lines for several entries. */
-function* findRows(lines: readonly ReadLine[], { found, sideOf }: Context, waiting: Waiting): Generator<void, void> {
+function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, waiting: Waiting): Generator<void, void> {
   const daysTo = new Map<string, string[]>();
   for (const read of lines) {
     yield;
@@ -119,21 +125,20 @@ function* findRows(lines: readonly ReadLine[], { found, sideOf }: Context, waiti
     if (!row) continue;
     const { items, fee } = row;
     waiting.use(acc, items);
-    const numbers = items.map(({ entry }) => entry.no).join(' · ');
     found.set(line.id, {
       kind: 'match',
       je: items[0]?.entry.id ?? '',
       parts: items.map(partOf),
       src: 'book',
       conf: row === wholeDays && !fee ? 0.9 : UNSURE,
-      why: `${fee ? `قيود موجودة، خصم البنك منها رسوماً ${fmt(fee)}` : 'قيود موجودة مجموعها هذا المبلغ'}: ${numbers}`,
-      whyEn: `${fee ? `Existing entries, less a fee of ${fmt(fee)}` : 'Existing entries that come to this amount'}: ${numbers}`,
+      why: fee ? `قيود موجودة، خصم البنك منها رسوماً ${fmt(fee)}` : 'قيود موجودة مجموعها هذا المبلغ',
+      whyEn: fee ? `Existing entries, less a fee of ${fmt(fee)}` : 'Existing entries that come to this amount',
     });
   }
 }
 
 /** Payments that the bank shows one by one and the books have as one. */
-function* findShared(lines: readonly ReadLine[], { found, sideOf }: Context, waiting: Waiting): Generator<void, void> {
+function* findShared(lines: readonly ReadLine[], { found, sideOf }: Compared, waiting: Waiting): Generator<void, void> {
   const days = new Map<string, ReadLine['line'][]>();
   for (const read of lines) {
     yield;
@@ -162,8 +167,8 @@ function* findShared(lines: readonly ReadLine[], { found, sideOf }: Context, wai
             parts: [{ je: entry.id, amt: line.amt, of }],
             src: 'book',
             conf: UNSURE,
-            why: `جزء من قيد موجود: ${entry.no} · ${entry.date}`,
-            whyEn: `A part of an existing entry: ${entry.no} · ${entry.date}`,
+            why: `جزء من قيد موجود بمبلغ ${fmt(-of)} · ${entry.date}`,
+            whyEn: `A part of an existing entry of ${fmt(-of)} · ${entry.date}`,
           });
         waiting.use(account, [item]);
         entered.delete(total);
@@ -174,7 +179,7 @@ function* findShared(lines: readonly ReadLine[], { found, sideOf }: Context, wai
   }
 }
 
-export function* findSums(lines: readonly ReadLine[], context: Context): Generator<void, void> {
+export function* findSums(lines: readonly ReadLine[], context: Compared): Generator<void, void> {
   const dates = lines.map(({ line }) => line.date).sort();
   const waiting = yield* Waiting.in(context, addDays(dates[0] ?? '', -DAYS), addDays(dates.at(-1) ?? '', DAYS));
   yield* findRows(lines, context, waiting);
