@@ -19,6 +19,8 @@ test.each<[what: string, asks: boolean, charged: (lines: [BillLine, BillLine]) =
     3.75,
   ],
   ['all but broken and free pieces', false, ([pipes, bolts]) => [{ ...pipes, qty: 75 }, bolts]],
+  // That is refused with a reason of its own.
+  ['goods on another account', false, ([pipes]) => [{ ...pipes, acc: role('inventory') }]],
   ['half of the goods', true, ([pipes]) => [{ ...pipes, qty: 50 }]],
   [
     'half of the goods and their freight',

@@ -195,7 +195,7 @@ export function partQuestion({ grn, lines }: Pick<Bill, 'grn' | 'lines'>, rate =
   const [billed, received] = [sumQty(goods), sumQty(receipt.lines)];
   // One line may stand for all goods, and a carton for its pieces.
   const value = rate * sum(goods, (line) => lineCalc(line).net);
-  if (billed >= WHOLE * received || (receipt.total && value >= WHOLE * receipt.total)) return undefined;
+  if (!billed || billed >= WHOLE * received || (receipt.total && value >= WHOLE * receipt.total)) return undefined;
   const [part, all, no] = [fmtQ(billed), fmtQ(received), receipt.no];
   return L(
     `في الفاتورة ${part} من ${all} قطعة استُلمت بالسند ${ltr(no)}. إذا كان للباقي فاتورة أخرى فأدخل أولاً سند استلام لكل فاتورة ثم ألغِ ${ltr(no)}، وإلا دخل الباقي المخزون مرتين. هل هي الفاتورة الوحيدة؟`,

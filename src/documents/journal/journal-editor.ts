@@ -135,7 +135,7 @@ export function recordQuestion({ lines }: Pick<JournalEntry, 'lines'>): string |
     const [account, party] = [acc(code), contact(ct)];
     if (!account || !isOfParty(account) || !party || (party.kind === 'supplier') === (account.role === 'ap')) continue;
     const isSame = ({ ar, vat }: Contact): boolean => searchText(ar) === searchText(party.ar) || (!!vat && vat === party.vat);
-    const other = S.contacts.find((record) => record.kind !== party.kind && isSame(record));
+    const other = S.contacts.find((record) => record.kind !== party.kind && record.active !== false && isSame(record));
     if (other)
       return L(
         `في سطر حساب ${nm(account)} اختر ${nm(other)} بالرمز ${ltr(other.code)} بدل ${ltr(party.code)}، وإلا فلن يُخصم المبلغ من فواتيره. أترحّله هكذا؟`,

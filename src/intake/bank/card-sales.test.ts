@@ -18,7 +18,7 @@ import { approveConfident, bPost, install } from './bank-posting.ts';
 import { bRecData } from './bank-reconciliation.ts';
 import { saveRule } from './bank-saved-rules.ts';
 import { hasCardsTwice, revenueTwice, separateCards } from './card-account.ts';
-import { isCardPayment } from './card-sales.ts';
+import { isCardPayment, isCreditCard } from './card-sales.ts';
 
 const BANK = '1102';
 
@@ -70,6 +70,17 @@ test.each<[text: string, isPaid: boolean]>([
   ['CREDIT CARD SALES', true],
 ])('whether the bank pays card sales with "%s": %s', (desc, isPaid) => {
   expect(isCardPayment({ desc, amt: 5 } as BankLine)).toBe(isPaid);
+});
+
+test.each([
+  ['بطاقة الراجحي الائتمانية', true],
+  ['Credit card 4411', true],
+  ['بنك الائتمان', false],
+  ['تسهيلات ائتمانية', false],
+  ['Credit card sales', false],
+])('the account "%s" is a credit card: %s', (ar, isCard) => {
+  openCompany((d) => Object.assign(d.accounts.find(({ code }) => code === '1102') as Account, { ar, en: '' }));
+  expect(isCreditCard('1102')).toBe(isCard);
 });
 
 test('card sales count once, although the bank pays later and keeps a commission', () => {

@@ -31,10 +31,11 @@ const namesOthers = (text: string): boolean => REFUNDS.test(text) || NO_SALES.te
 /** Whether a text from `bNorm` is about payments for card sales. */
 export const namesCards = (text: string): boolean => CARDS.test(text) && !namesOthers(text) && !TO_CREDIT_CARD.test(text);
 
-/** Whether an account is called a credit card. */
+/** Whether an account is called a credit card. Others have what customers pay by such cards, or are with a bank of this name. */
 export const isCreditCard = (code: string): boolean => {
   const account = accountOf(code);
-  return /credit card|ائتمان/i.test(`${account?.en} ${account?.ar}`);
+  const name = `${account?.en} ${account?.ar}`;
+  return /credit card|بطاق.*ائتمان/i.test(name) && !/sales|settlement|clearing|receivable|مبيعات|تسوي|تحصيل/i.test(name);
 };
 
 /** Whether the bank seems to pay card sales with a line. */
