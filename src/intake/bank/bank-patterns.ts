@@ -1,6 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { acc, openBooks } from '../../ledger/lookups.ts';
+import { curDP } from '../../ledger/money.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankSuggestion } from './bank.rules.ts';
@@ -15,10 +16,13 @@ interface BankPattern {
   /** The role of its cost, where nothing is owed on the first. */
   cost?: string;
   label: readonly [ar: string, en: string];
-  /** The smallest and the largest amount. */
+  /** The smallest and the largest amount, in riyals. */
   least?: number;
   most?: number;
 }
+
+/** What an amount is worth in riyals, roughly. Currencies with three decimals are worth some ten of them. */
+export const inRiyals = (amount: number): number => amount * (curDP() === 3 ? 10 : 1);
 
 /** Fees for a payroll file, and the VAT of a fee, are smaller. */
 const SMALL = 100;
@@ -150,10 +154,11 @@ function isOwed(account: string, amount: number): boolean {
 /** What a normalised narrative says about money that went out. */
 export function fromNarrative(text: string, amount: number): BankSuggestion | undefined {
   if (ZAKAT.test(text.replace(AUTHORITY, ''))) return undefined;
-  const found = BK_PAT.filter((each) => amount >= (each.least ?? 0) && amount <= (each.most ?? amount) && each.text.test(text));
+  const worth = inRiyals(amount);
+  const found = BK_PAT.filter((each) => worth >= (each.least ?? 0) && worth <= (each.most ?? worth) && each.text.test(text));
   const [first] = found;
   // What the bank takes for a payroll file.
-  const fee = first?.kind === 'payroll' && amount < SMALL && found.find(({ kind }) => kind === 'bank_fee');
+  const fee = first?.kind === 'payroll' && worth < SMALL && found.find(({ kind }) => kind === 'bank_fee');
   const pattern = fee || first;
   const owed = pattern && openBooks.role(pattern.role);
   if (!owed) return undefined;
@@ -162,7 +167,7 @@ export function fromNarrative(text: string, amount: number): BankSuggestion | un
     kind: pattern.kind,
     acc: cost || owed,
     src: 'pattern',
-    conf: pattern.kind === 'bank_fee' && amount < 500 && isOfBank(text) ? 0.88 : 0.7,
+    conf: pattern.kind === 'bank_fee' && worth < 500 && isOfBank(text) ? 0.88 : 0.7,
     why: `نص البنك يدل على ${pattern.label[0]}`,
     whyEn: `The bank narrative suggests ${pattern.label[1]}`,
   };

@@ -361,6 +361,15 @@ describe('suggestions', () => {
     expect([found?.kind, found?.conf]).toEqual([kind, confidence]);
   });
 
+  test('small amounts are smaller in dinars', () => {
+    S.settings.currency = 'BHD';
+    expect([suggested(-60, 'ضريبة القيمة المضافة')?.kind, suggested(-0.6, 'ضريبة القيمة المضافة')?.kind]).toEqual([
+      'vat',
+      'bank_fee',
+    ]);
+    expect(suggested(-60, 'TRF FEE')?.conf).toBe(0.7);
+  });
+
   test('salaries and social insurance are a cost when they are paid, unless the books owe them', () => {
     const accounts = () => [suggested(-9000, 'WPS 07')?.acc, suggested(-900, 'GOSI 07/26')?.acc];
     // A payment says nothing about what is owed.

@@ -6,6 +6,7 @@ import type { Contact } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { type BankLine, type BankSuggestion, entryOf } from './bank.rules.ts';
 import { payerIn } from './bank-keywords.ts';
+import { inRiyals } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import { numberOf } from './bank-suggestion.ts';
 import { isCardPayment, mayPaySale } from './card-sales.ts';
@@ -16,8 +17,9 @@ import { isWholeWord, Phrases } from './phrases.ts';
 
 /** Finds the customers of payments whose text doesn't name them, and whose amount isn't that of an invoice. */
 
-/** The most that banks take off a transfer. */
+/** The most that banks take off a transfer: a part of it, and in riyals. */
 const MOST_KEPT = 0.02;
+const HIGHEST_FEE = 100;
 /** Only the amount speaks for the invoice. */
 const BY_AMOUNT = 0.7;
 
@@ -46,8 +48,8 @@ class OpenInvoices {
     this.#open = documents.filter(({ balance }) => balance > 0).sort((a, b) => a.balance - b.balance);
   }
 
-  /** The only one whose balance is an amount, or as much more as the bank may have kept. */
-  only(amount: number, mostKept = 0): OpenDocument | undefined {
+  /** The only one whose balance is an amount, or at most so much more. */
+  only(amount: number, more = 0): OpenDocument | undefined {
     let [from, to] = [0, this.#open.length];
     while (from < to) {
       const middle = (from + to) >> 1;
@@ -55,7 +57,7 @@ class OpenInvoices {
       else to = middle;
     }
     const [only, next] = this.#open.slice(from, from + 2);
-    const most = amount / (1 - mostKept) + halfUnit();
+    const most = amount + more + halfUnit();
     return only && only.balance <= most && !(next && next.balance <= most) ? only : undefined;
   }
 }
@@ -88,13 +90,14 @@ function* receiptsFrom(payer: string, customer: Readonly<Contact>, paid: Payment
 }
 
 export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: Context): Generator<void, void> {
+  const payments = lines.filter(
+    ({ line, text }) => mayPaySale(line, text) && !isCardPayment(line, text) && !isCashDeposit(line.amt, text),
+  );
+  if (!payments.length) return;
   const byPayer = new Map<string, Readonly<BankLine>[]>();
-  for (const { line, text } of lines)
-    if (mayPaySale(line, text) && !isCardPayment(line, text) && !isCashDeposit(line.amt, text))
-      addTo(byPayer, payerIn(text), line);
-  if (!byPayer.size) return;
+  for (const { line, text } of payments) addTo(byPayer, payerIn(text), line);
 
-  const { documents, byParty } = sideOf(1);
+  const { documents, byParty, byWord } = sideOf(1);
   const invoices = new OpenInvoices(documents);
   const customers = yield* knownPayers([...byPayer.keys()]);
   for (const [payer, paid] of byPayer) {
@@ -113,8 +116,10 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
   }
 
   const lessFee = new Map<OpenDocument, Readonly<BankLine>[]>();
-  for (const line of byPayer.get('') ?? []) {
-    const invoice = found.has(line.id) ? undefined : invoices.only(line.amt, MOST_KEPT);
+  for (const { line, text } of payments) {
+    // A part of a customer's name may be that of somebody else.
+    if (found.has(line.id) || byWord.in(text).length) continue;
+    const invoice = invoices.only(line.amt, Math.min(line.amt * MOST_KEPT, HIGHEST_FEE / inRiyals(1)));
     if (invoice) addTo(lessFee, invoice, line);
   }
   for (const [invoice, [line, ...others]] of lessFee) {
