@@ -39,6 +39,7 @@ import { dueEntries, unissued } from './due-checks.ts';
 import { unsettledLeavers } from './leavers-check.ts';
 import { billedAhead, unspread } from './other-months.ts';
 import { paidAndBilled } from './paid-and-billed.ts';
+import { paidAsRevenue } from './paid-as-revenue.ts';
 import { paidWithoutCost } from './paid-without-cost.ts';
 import { rentTwice } from './rent-twice.ts';
 import { storeOrders } from './store-orders.ts';
@@ -674,6 +675,7 @@ function wrongAnswers({ end, isInMonth }: CloseBooks): CloseFinding[] {
 const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   duplicates,
   paidAndBilled,
+  paidAsRevenue,
   rentTwice,
   unusualAmounts,
   unusualAccounts,

@@ -1,0 +1,71 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
+import { bPost, install } from '../../intake/bank/bank-posting.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
+import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { closeFindings } from './close-checks.ts';
+
+beforeAll(install);
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = [];
+    d.requests = [];
+    d.users = [newUser('admin')];
+    d.contacts.push({ id: 'noor', kind: 'customer', code: 'C-003', ar: 'نور', en: 'Noor Catering' });
+  });
+  as('admin');
+});
+
+test.each<[title: string, receipts: [text: string, amount: number][], named: string[]]>([
+  ['the amount of the invoice', [['TRF FROM HAMAD RASHID', 1150]], ['RV-00001']],
+  ['less the fee of the bank', [['TRF 771', 1135]], ['RV-00001']],
+  [
+    'in two parts',
+    [
+      ['TRF 771', 650],
+      ['TRF 772', 80],
+      ['TRF 773', 500],
+    ],
+    ['RV-00001, RV-00003'],
+  ],
+  ['a part from the customer of the invoice', [['TRF FROM NOOR CATERING', 300]], ['RV-00001']],
+  ['somebody else', [['TRF FROM HAMAD RASHID', 900]], []],
+  [
+    'among many others',
+    [
+      ['A', 1150],
+      ['B', 20],
+      ['C', 30],
+      ['D', 40],
+      ['E', 50],
+    ],
+    [],
+  ],
+  [
+    'who pays often',
+    [
+      ['TRF FROM RINAD', 1150],
+      ['TRF FROM RINAD', 20],
+      ['TRF FROM RINAD', 30],
+    ],
+    [],
+  ],
+  ['card payments', [['POS SETTLEMENT 12', 1150]], []],
+])('receipts that were entered as revenue may have paid an invoice: %s', (_, receipts, named) => {
+  issueSale(
+    saveSale({ ct: 'noor', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price: 1000, disc: 0, tax: 'S', acc: '4101' }] }).id,
+  );
+  const lines = newLines(
+    '1102',
+    receipts.map(([desc, amt], at) => ({ date: '2026-07-09', desc, ref: `${at}`, amt })),
+  );
+  for (const line of lines) line.sug = { kind: 'revenue', acc: '4101', src: 'user', conf: 1 };
+  addStatement(lines, { name: '' });
+  for (const line of lines) bPost(line);
+  const found = closeFindings('2026-07').filter(({ id }) => id.startsWith('rev-'));
+  expect(found.map(({ d }) => d.split(' / ')[0])).toEqual(named);
+  expect(closeFindings('2026-08').filter(({ id }) => id.startsWith('rev-'))).toEqual([]);
+});

@@ -1,0 +1,162 @@
+import type { BankLine } from '../../intake/bank/bank.rules.ts';
+import { payerIn } from '../../intake/bank/bank-keywords.ts';
+import { bLine } from '../../intake/bank/bank-posting.ts';
+import { isCardPayment } from '../../intake/bank/card-sales.ts';
+import { partiesIn, readLine, sideFor } from '../../intake/bank/line-names.ts';
+import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
+import { customerAccounts } from '../../ledger/balances/party-accounts.ts';
+import { addDays } from '../../ledger/dates.ts';
+import { groupedBy } from '../../ledger/groups.ts';
+import { acc, contact } from '../../ledger/lookups.ts';
+import { fmt, halfUnit, r2, smallestUnit, sum } from '../../ledger/money.ts';
+import { counterLinesOf } from '../../ledger/posting/dues.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Sale, Voucher } from '../../ledger/records.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
+import { cur } from '../../shell/cells.ts';
+import type { CloseFinding } from './close-finding.ts';
+
+/** Bank lines that were entered as new revenue although a customer may have paid an invoice with them: the sale counts twice. */
+
+/** How many days a payment comes after its invoice at most. A deposit that names the customer may come as long before it. */
+const DAYS = 60;
+/** What banks keep of a transfer at most: 2 %, and not more than 50 riyals or 5 dinars. */
+const FEE = 0.02;
+const FEE_UNITS = 5000;
+/** Among more receipts or invoices than these, some come to each other by chance. */
+const FEW_RECEIPTS = 4;
+const FEW_INVOICES = 20;
+/** Who pays as often is no customer with an open invoice, but a source of revenue such as a payment company. */
+const OFTEN = 3;
+
+interface Receipt {
+  voucher: Readonly<Voucher>;
+  /** The customers that the text of its line names. */
+  parties: readonly string[];
+  isRegular: boolean;
+}
+
+/** An amount that a customer owes, or may have paid by one of these receipts. */
+interface Due {
+  document: Readonly<Sale>;
+  amount: number;
+}
+
+interface Debtor {
+  id: string;
+  /** What is owed without the payments found so far. */
+  left: number;
+  dues: readonly Due[];
+}
+
+const isRevenue = (voucher: Readonly<Voucher>): boolean =>
+  voucher.kind === 'rcpt' &&
+  voucher.status === 'posted' &&
+  !voucher.ct &&
+  counterLinesOf(voucher).every(({ acc: code }) => acc(code)?.type === 'revenue');
+
+function receiptsOf(lines: ReadonlyMap<Readonly<Voucher>, Readonly<BankLine>>): Receipt[] {
+  const side = completed(sideFor(true, new Map()));
+  const payers = new Map<string, number>();
+  const payerOf = ({ desc }: Readonly<BankLine>): string => payerIn(bNorm(desc));
+  for (const line of lines.values()) payers.set(payerOf(line), (payers.get(payerOf(line)) ?? 0) + 1);
+  return [...lines].map(([voucher, line]) => {
+    const { text, documents } = readLine(line, side);
+    const parties = documents.length ? documents.map(({ ct }) => ct) : partiesIn(text, side).map(({ id }) => id);
+    const payer = payerOf(line);
+    return { voucher, parties, isRegular: !!payer && (payers.get(payer) ?? 0) >= OFTEN };
+  });
+}
+
+const invoicesTo = groupedBy(({ ct, status, kind }: Readonly<Sale>) => (status === 'issued' && kind === 'inv' ? [ct] : []));
+const receiptsFrom = groupedBy(({ ct, status }: Readonly<Voucher>) => (ct && status === 'posted' ? [ct] : []));
+
+/** The customers who owe money. Their payments may have been applied to other invoices: each without one of its amount counts. */
+const debtors = (): Debtor[] =>
+  [...customerAccounts()].flatMap(([id, { balance, documents }]) => {
+    if (balance <= halfUnit() || !documents.length) return [];
+    const paid = new Set(receiptsFrom(S.vouchers, id).map(({ amount }) => amount));
+    const unpaid = invoicesTo(S.sales, id).flatMap((document): Due[] => {
+      const amount = docTotals(document).total;
+      return amount <= balance && !paid.has(amount) ? [{ document, amount }] : [];
+    });
+    return { id, left: balance, dues: [...documents.map(({ document, owed }) => ({ document, amount: owed })), ...unpaid] };
+  });
+
+/** How receipts come to an amount, the most certain way first. */
+const WAYS: readonly ((amount: number, near: readonly Receipt[]) => readonly Receipt[])[] = [
+  (amount, near) => near.filter(({ voucher }) => voucher.amount === amount).slice(0, 1),
+  (amount, near) => {
+    const restOf = (one: Receipt): Receipt | undefined =>
+      near.find((other) => other !== one && r2(one.voucher.amount + other.voucher.amount) === amount);
+    const first = near.find(restOf);
+    return near.filter((receipt) => receipt === first || (first && receipt === restOf(first)));
+  },
+  (amount, near) => {
+    const most = Math.min(amount * FEE, FEE_UNITS * smallestUnit());
+    return near.filter(({ voucher }) => voucher.amount < amount && amount - voucher.amount <= most).slice(0, 1);
+  },
+];
+
+function findingFor({ id }: Debtor, { document }: Due, paid: readonly Receipt[]): CloseFinding {
+  const numbers = paid.map(({ voucher }) => voucher.no);
+  const amount = `${fmt(sum(paid, ({ voucher }) => voucher.amount))} ${cur()}`;
+  return {
+    id: `rev-${paid[0]?.voucher.no}`,
+    sev: 'bad',
+    t: `${L('دفعة فاتورة قد تكون مسجلة إيراداً جديداً: ', 'Payment of an invoice may be entered as new revenue: ')}${nm(contact(id))}`,
+    d: L(
+      `${numbers.map(ltr).join('، ')} / ${ltr(document.no)} · ${amount}. إن كان المبلغ من هذا العميل فألغِ سند القبض، فتعود حركته مفتوحة في شاشة البنك: اختر لها «من عميل»، وخصّصها على الفاتورة`,
+      `${numbers.join(', ')} / ${document.no} · ${amount}. If this customer has paid it, cancel the receipt. Its line is then open again on the bank page: choose "From a customer" there, and apply it to the invoice`,
+    ),
+    go: 'receipts',
+  };
+}
+
+interface Month {
+  month: string;
+  end: string;
+  isInMonth: (document: { date: string }) => boolean;
+}
+
+export function paidAsRevenue({ month, end, isInMonth }: Month): CloseFinding[] {
+  const [from, to] = [addDays(`${month}-01`, -DAYS), addDays(end, DAYS)];
+  const lines = new Map(
+    S.vouchers.flatMap((voucher) => {
+      const line = voucher.date >= from && voucher.date <= to && isRevenue(voucher) ? bLine(voucher.bankLine) : undefined;
+      return line && !isCardPayment(line) ? [[voucher, line]] : [];
+    }),
+  );
+  if (![...lines.keys()].some(isInMonth)) return [];
+
+  let receipts = receiptsOf(lines);
+  const owing = debtors();
+  const findings: CloseFinding[] = [];
+  const look = (paymentsOf: (debtor: Debtor, due: Due) => readonly Receipt[]): void => {
+    for (const debtor of owing)
+      for (const due of debtor.dues) {
+        const paid = paymentsOf(debtor, due);
+        if (!paid.length) continue;
+        debtor.left = r2(debtor.left - sum(paid, ({ voucher }) => voucher.amount));
+        receipts = receipts.filter((receipt) => !paid.includes(receipt));
+        if (paid.some(({ voucher }) => isInMonth(voucher))) findings.push(findingFor(debtor, due, paid));
+      }
+  };
+  const between = (first: string, last: string): Receipt[] =>
+    receipts.filter(({ voucher: { date } }) => date >= first && date <= last);
+
+  look(({ id, left }, { document: { date } }) =>
+    between(addDays(date, -DAYS), addDays(date, DAYS))
+      .filter(({ parties, voucher }) => parties.includes(id) && voucher.amount <= left)
+      .slice(0, 1),
+  );
+  const isMany = sum(owing, ({ dues }) => dues.length) > FEW_INVOICES;
+  for (const way of isMany ? WAYS.slice(0, 1) : WAYS)
+    look(({ left }, { amount, document: { date } }) => {
+      const near = between(date, addDays(date, DAYS)).filter(({ parties, isRegular }) => !parties.length && !isRegular);
+      return amount > left || near.length > FEW_RECEIPTS ? [] : way(amount, near);
+    });
+  return findings;
+}
