@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { bPost, install } from '../../src/intake/bank/bank-posting.ts';
 import { importAgain } from '../../src/intake/bank/import-again.ts';
+import { keep } from '../../src/kernel/atomic.ts';
 import type { User } from '../../src/kernel/state.ts';
 import { S } from '../../src/kernel/state.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
@@ -43,6 +45,30 @@ test('of two users who post the same bank line at once, one is told, and the lin
     expect(checkBooks(books)).toEqual([]);
   }
   expect([admin.lost.length, cfo.lost.length]).toEqual([0, 1]);
+});
+
+test('two users who match lines with one payment at once take no more than it has', async () => {
+  const [admin, cfo] = [await page('admin'), await page('cfo')];
+  const { je } = admin.work(() => {
+    const drafts = [600, 301, 300].map((paid) => ({ date: '2026-03-02', desc: 'SALARY', ref: '', amt: -paid }));
+    addStatement(newLines('1102', drafts), { name: 'salaries.csv' });
+    return postVoucher({ kind: 'pay', date: '2026-03-01', method: '1102', amount: 900, counterAcc: '2104' });
+  });
+  for (const one of [admin, cfo]) await one.exchange();
+
+  const match = (amt: number) => () => {
+    const line = S.bankLines.find((found) => found.amt === amt) as BankLine;
+    keep(line).sug = { src: 'user', kind: 'match', je, parts: [{ je, amt, of: -900 }] };
+    bPost(line);
+  };
+  admin.work(match(-600));
+  cfo.work(match(-301));
+  for (const one of [admin, cfo]) await one.exchange();
+  expect(cfo.lost.splice(0).map(({ reason }) => reason?.en)).toEqual([expect.stringMatching(/is linked to another bank line$/)]);
+  cfo.work(match(-300));
+  for (const one of [cfo, admin]) await one.exchange();
+  const posted = admin.books.bankLines.flatMap(({ desc, status, amt }) => (desc === 'SALARY' && status === 'done' ? amt : []));
+  expect([admin.lost, cfo.lost, posted, checkBooks(admin.books)]).toEqual([[], [], [-600, -300], []]);
 });
 
 test('of two users who import overlapping statements at once, both get all their lines, each of them once', async () => {

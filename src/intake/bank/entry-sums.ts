@@ -130,7 +130,7 @@ function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, wait
       je: items[0]?.entry.id ?? '',
       parts: items.map(partOf),
       src: 'book',
-      conf: row === wholeDays && !fee ? 0.9 : UNSURE,
+      conf: row === wholeDays && !fee && !isAwaited ? 0.9 : UNSURE,
       why: fee ? `قيود موجودة، خصم البنك منها رسوماً ${fmt(fee)}` : 'قيود موجودة مجموعها هذا المبلغ',
       whyEn: fee ? `Existing entries, less a fee of ${fmt(fee)}` : 'Existing entries that come to this amount',
     });

@@ -61,6 +61,14 @@ test('a deposit stays matched when its receipt is cancelled on the day of the re
   expect([bRecData(BANK).diff, checkBooks(S)]).toEqual([0, []]);
 });
 
+test('of two cheques in one deposit, one may be returned', () => {
+  const paid = [receipt('01'), receipt('01', '4418')];
+  expect(imported([['02', 1000, 'CHEQUES']])).toEqual(['JV-00001']);
+  cancelVoucher(paid[1] ?? '', '2026-07-04');
+  expect(imported([['05', -500, 'RETURNED CHQ 4418']], 1000)).toEqual(['JV-00003']);
+  expect([S.bankLines.map(({ status }) => status), bRecData(BANK).diff, checkBooks(S)]).toEqual([['done', 'done'], 0, []]);
+});
+
 test.each<[title: string, cancelled: string, lines: Draft[], matched: (string | undefined)[]]>([
   [
     'within five days',
