@@ -11,7 +11,16 @@ import { type BankBookItem, bLinked, isVoid, itemsOn, leftOf } from './bank-book
 import { type Keyword, keywordsOf } from './bank-keywords.ts';
 import { type Context, SOURCES } from './bank-sources.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import { type CardsOnTheWay, cardsOnTheWay, isRefund, mayPaySale, namesCards, paymentsFor, takePayment } from './card-sales.ts';
+import {
+  type CardsOnTheWay,
+  cardsOnTheWay,
+  isRefund,
+  mayPaySale,
+  namesCards,
+  paymentsFor,
+  payoutsOf,
+  takePayment,
+} from './card-sales.ts';
 import { cashBoxes } from './cash-deposits.ts';
 import { staffNames } from './employee-payments.ts';
 import { type EntryMatches, matchEntries, type Named, UNSURE } from './entry-matches.ts';
@@ -108,9 +117,20 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
   const refunded = new Set([...found.values()].map(({ je }) => je));
   const left = { ...cards, items: cards.items.filter(({ entry }) => !refunded.has(entry.id)) };
   const unnamed: Readonly<BankLine>[] = [];
+  const byCustomer = new Map<string, Readonly<BankLine>[]>();
   for (const read of open) {
     yield;
-    if (read.line.amt > 0 && !isNamed(read, sideOf(read.line.amt))) unnamed.push(read.line);
+    const { line } = read;
+    if (line.amt <= 0) continue;
+    const side = sideOf(line.amt);
+    if (!isNamed(read, side)) unnamed.push(line);
+    const [customer = '', ...others] = namedIn(read, side).parties;
+    const owes = side.byParty.get(customer)?.some(({ balance }) => balance > 0);
+    if (customer && !others.length && !owes) addTo(byCustomer, customer, line);
+  }
+  for (const [customer, own] of byCustomer) {
+    yield;
+    for (const [id, payout] of payoutsOf(customer, own, left)) found.set(id, payout);
   }
   const payments = paymentsFor(left, unnamed);
   for (const line of unnamed) {
@@ -119,7 +139,7 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
       const matched = new Set([...found.values()].flatMap(({ je, parts = [] }) => [je, ...parts.map((part) => part.je)]));
       return [...(books.get(line.acc)?.values() ?? [])].flat().filter(({ entry }) => !matched.has(entry.id));
     };
-    const payment = payments.has(line) && takePayment(line, payments.get(line), left, waiting);
+    const payment = payments.has(line.id) && takePayment(line, payments.get(line.id), left, waiting);
     if (payment) found.set(line.id, payment);
   }
   // The cashier may have taken a transfer for a card payment.

@@ -31,7 +31,7 @@ export function draftOf({ id, sug }: Readonly<BankLine>): BankRouteDraft {
   const { kind, ct = '', acc = '', je = '', parts, alloc = [], inFull = false } = sug ?? {};
   return {
     id,
-    mode: kind === 'match' ? 'match' : ct ? 'party' : 'acc',
+    mode: kind === 'match' ? 'match' : ct && kind !== 'transfer' ? 'party' : 'acc',
     ct,
     acc,
     je: parts ? choiceKey(parts) : je,

@@ -51,7 +51,8 @@ function unpaidSales(account: string): Readonly<Voucher>[] {
 /** Whether open lines of a bank account pay card sales that the till has entered on a bank account already. */
 export const hasCardsTwice = readOnce((account = '') => {
   // A day with one sale needs nothing else.
-  const isWaiting = (line: Readonly<BankLine>): boolean => line.acc === account && isOpen(line) && line.sug?.kind !== 'match';
+  const isWaiting = (line: Readonly<BankLine>): boolean =>
+    line.acc === account && line.amt > 0 && isOpen(line) && line.sug?.kind !== 'match';
   return (
     cardReceipts().length > 0 &&
     S.bankLines.some(isWaiting) &&

@@ -1,5 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { joined } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { openBooks } from '../../ledger/lookups.ts';
@@ -28,11 +29,13 @@ function keptOn(dates: ReadonlySet<string>, paid: readonly Paid[]): number {
 export function enterCardFee({ st, acc, sug }: Readonly<BankLine>): void {
   const [account, counterAcc] = [openBooks.role(CARD_ROLE), openBooks.role('bank_chg')];
   if (!account || !counterAcc || sug?.acc !== account || sug.je || !can('purch.create')) return;
-  const isFee = (voucher: unknown): boolean => (voucher as Partial<Voucher> | null)?.cardFee === st;
+  const cardFee = sug.ct ? joined(st, sug.ct) : st;
+  const isFee = (voucher: unknown): boolean => (voucher as Partial<Voucher> | null)?.cardFee === cardFee;
   if (S.vouchers.some(isFee) || S.requests.some(({ status, payload }) => status === 'pending' && isFee(payload))) return;
 
   const payments = S.bankLines.filter(
-    (line) => line.acc === acc && line.status !== 'ignored' && line.sug?.acc === account && !line.sug.je,
+    (line) =>
+      line.acc === acc && line.status !== 'ignored' && line.sug?.acc === account && line.sug.ct === sug.ct && !line.sug.je,
   );
   const dates = payments.flatMap((line) => (line.st === st ? [line.date] : [])).sort();
   const since = addDays(dates[0] ?? '', -31);
@@ -45,7 +48,7 @@ export function enterCardFee({ st, acc, sug }: Readonly<BankLine>): void {
     amount: kept,
     counterAcc,
     memo: L('عمولة البنك على مبيعات البطاقات', "The bank's commission on card sales"),
-    cardFee: st,
+    cardFee,
   };
   gate('vouchers', fee, fee.memo ?? '', () => postVoucher(fee));
 }

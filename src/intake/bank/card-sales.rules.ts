@@ -11,7 +11,7 @@ export const CARD_ROLE = 'card_clear';
 
 declare module '../../ledger/records.ts' {
   interface Voucher {
-    /** For the commission that the bank has kept of its card payments: the bank statement with these payments. */
+    /** For the commission that was kept of card payments: the bank statement with them, and the customer who has paid, if any. */
     cardFee?: string;
   }
 }

@@ -36,11 +36,12 @@ beforeEach(() => {
 });
 
 /** Sells by card on a day of July. */
-function sell(day: number, ...prices: number[]): void {
+function sellTo(ct: string, day: number, ...prices: number[]): void {
   setClock(() => Date.UTC(2026, 6, day, 9));
   for (const price of prices)
-    posSell({ cart: [{ item: '', desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }], ct: '', pay: 'card', disc: 0 });
+    posSell({ cart: [{ item: '', desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }], ct, pay: 'card', disc: 0 });
 }
+const sell = (day: number, ...prices: number[]): void => sellTo('', day, ...prices);
 
 const matchAgain = (): void => storeSuggestions(completed(suggestionsFor(S.bankLines)));
 
@@ -219,6 +220,25 @@ test('a payment may also be for an invoice that was paid by card', () => {
   matchAgain();
   expect(completed(approveConfident(BANK))).toMatchObject({ posted: 1 });
   expect([balances(), checkBooks(S)]).toEqual([[0, 10.5, 1039.5], []]);
+});
+
+test('a company for instalments pays the sales in its name, and keeps more than the bank', () => {
+  S.contacts.push({ id: 'later', kind: 'customer', code: 'C-003', ar: 'ادفع لاحقا', en: 'Paid Later' });
+  separateCards(BANK);
+  sell(1, 100);
+  sellTo('later', 1, 300);
+  sell(2, 200);
+  sellTo('later', 2, 200);
+  receive([2, 'MADA POS', 99], [3, 'MADA POS', 198], [4, 'PAID LATER PAYOUT 77', 470]);
+  const cards = role('card_clear');
+  expect(proposals()).toEqual([
+    [cards, 0.9],
+    [cards, 0.9],
+    [cards, 0.75],
+  ]);
+  completed(approveConfident(BANK));
+  bPost(S.bankLines[2] as BankLine);
+  expect([cards, role('bank_chg'), role('ar')].map((account) => bal(account))).toEqual([0, 33, 0]);
 });
 
 test('payments for card sales that were entered as revenue are named until they are cancelled', () => {

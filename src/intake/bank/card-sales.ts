@@ -9,6 +9,7 @@ import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine, type BankSuggestion, takenBy } from './bank.rules.ts';
 import { type BankBookItem, inDateOrder } from './bank-book.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
+import { UNSURE } from './entry-matches.ts';
 import { addTo } from './line-names.ts';
 import { enteredCards, movedCards, receiptsOn } from './moved-cards.ts';
 
@@ -50,8 +51,9 @@ export const mayPaySale = ({ amt, acc }: Readonly<BankLine>, text: string): bool
 export const isRefund = ({ amt }: Readonly<BankLine>, text: string): boolean =>
   amt < 0 && REFUNDS.test(text) && !NO_SALES.test(text);
 
-/** The most that banks keep of card payments. */
+/** The most that banks keep of card payments, and others that pay for customers, such as in instalments. */
 const MOST_KEPT = 0.04;
+const MOST_KEPT_BY_OTHERS = 0.1;
 /** The days from the last sale to its payment, the usual one first. */
 const DELAYS = [1, 0, 2, 3];
 const LONGEST_BREAK = 7;
@@ -82,14 +84,24 @@ function cardItems(account = ''): BankBookItem[] {
   });
 }
 
+const customerOf = ({ entry }: BankBookItem): string => entry.lines.find(({ ct }) => ct)?.ct ?? '';
+
+/** Whoever pays for card sales that were entered as its own. The bank doesn't pay these. */
+const payerOf = ({ sug }: Readonly<BankLine>): string => (sug?.kind === 'transfer' && sug.ct) || '';
+
 /** The card sales by day, less refunds, with the invoices that these lines also pay. What other lines stand for is left out. */
 function salesByDay(lines: readonly Readonly<BankLine>[], items = cardItems()): Map<string, number> {
-  const payments = new Set(lines);
+  const payments = new Set(lines.map(({ id }) => id));
   const alone = new Set(
-    S.bankLines.flatMap((line) => (payments.has(line) ? [] : [line.sug?.je, ...takenBy(line).map(({ je }) => je)])),
+    S.bankLines.flatMap((line) => (payments.has(line.id) ? [] : [line.sug?.je, ...takenBy(line).map(({ je }) => je)])),
   );
+  const payers = new Set(S.bankLines.map(payerOf).filter(Boolean));
+  const [payer = ''] = lines.map(payerOf);
+  const isTheirs = (customer: string): boolean => (payer ? customer === payer : !payers.has(customer));
   const days = new Map<string, number>();
-  for (const { entry, amt } of items) if (!alone.has(entry.id)) days.set(entry.date, r2((days.get(entry.date) ?? 0) + amt));
+  const add = (date: string, amount: number): unknown => days.set(date, r2((days.get(date) ?? 0) + amount));
+  for (const item of items) if (!alone.has(item.entry.id) && isTheirs(customerOf(item))) add(item.entry.date, item.amt);
+  for (const { sug } of lines) for (const { je, amt } of sug?.parts ?? []) add(entry(je)?.date ?? '', amt);
   return days;
 }
 
@@ -98,6 +110,7 @@ function salesByDay(lines: readonly Readonly<BankLine>[], items = cardItems()): 
  * payments equal the sales of whole days, less a commission.
  */
 export function paidDays(lines: readonly Readonly<BankLine>[], sales = salesByDay(lines)): Paid[] {
+  const mostKept = lines.some(payerOf) ? MOST_KEPT_BY_OTHERS : MOST_KEPT;
   const payments = new Map<string, number>();
   for (const { date, amt } of [...lines].sort(inDateOrder)) payments.set(date, r2((payments.get(date) ?? 0) + amt));
   const paidWith = (delay: number): Paid[] => {
@@ -109,7 +122,7 @@ export function paidDays(lines: readonly Readonly<BankLine>[], sales = salesByDa
       for (let back = 1; back < LONGEST_BREAK; back++) {
         const earlier = addDays(to, -back);
         const more = r2(sold + (sales.get(earlier) ?? 0));
-        const isEnough = sold > amount - halfUnit() && (!last || r2(more - amount) > more * MOST_KEPT);
+        const isEnough = sold > amount - halfUnit() && (!last || r2(more - amount) > more * mostKept);
         // The payment before has paid what is older.
         if (isEnough || earlier <= last) break;
         from = earlier;
@@ -118,7 +131,7 @@ export function paidDays(lines: readonly Readonly<BankLine>[], sales = salesByDa
       last = to;
       const kept = r2(sold - amount);
       const isEnough = kept > -halfUnit();
-      return { date, amount, from: isEnough ? from : to, to, sold, kept, isWhole: isEnough && kept <= sold * MOST_KEPT };
+      return { date, amount, from: isEnough ? from : to, to, sold, kept, isWhole: isEnough && kept <= sold * mostKept };
     });
   };
   const whole = (paid: readonly Paid[]): number => paid.filter(({ isWhole }) => isWhole).length;
@@ -144,18 +157,20 @@ const payerIn = (text: string): string =>
     .replace(/[^\p{L}]+/gu, ' ')
     .trim();
 
+function soldBetween(sales: ReadonlyMap<string, number>, from: string, to: string): number {
+  let sold = 0;
+  for (const [date, amount] of sales) if (date > from && date < to) sold += amount;
+  return sold;
+}
+
 /** Whether payments are for whole days of card sales, one after the other. */
 function isPaymentCompany(own: readonly Readonly<BankLine>[], sales: Map<string, number>): boolean {
   const dates = own.map(({ date }) => date).sort();
-  const [first = '', last = ''] = [dates[0], dates.at(-1)];
-  const sold = sum([...sales], ([date, amount]) => (date > first && date < last ? amount : 0));
   // Most payers have nothing to do with card sales, and the comparison by day takes long.
-  if (own.length < FEWEST || sum(own, ({ amt }) => amt) < sold / 4) return false;
+  const least = soldBetween(sales, dates[0] ?? '', dates.at(-1) ?? '') / 4;
+  if (own.length < FEWEST || sum(own, ({ amt }) => amt) < least) return false;
   const paid = paidDays(own, sales);
-  const isNext = ({ from }: Paid, at: number): boolean => {
-    const before = paid[at - 1]?.to ?? from;
-    return ![...sales].some(([date, amount]) => date > before && date < from && amount > 0);
-  };
+  const isNext = ({ from }: Paid, at: number): boolean => soldBetween(sales, paid[at - 1]?.to ?? from, from) < halfUnit();
   return areWhole(paid.map((day, at) => ({ ...day, isWhole: day.isWhole && isNext(day, at) })));
 }
 
@@ -200,21 +215,42 @@ export function cardsOnTheWay(lines: readonly Readonly<BankLine>[]): CardsOnTheW
   };
 }
 
-/** The payments of the bank, with what was entered for their day where they are known to be for whole days. */
-export function paymentsFor(
-  { items }: CardsOnTheWay,
-  unnamed: readonly Readonly<BankLine>[],
-): Map<Readonly<BankLine>, Paid | undefined> {
+/** The payments of the bank by their ids, with what was entered for their day where they are known to be for whole days. */
+export function paymentsFor({ items }: CardsOnTheWay, unnamed: readonly Readonly<BankLine>[]): Map<string, Paid | undefined> {
   const renewed = new Set(unnamed.map(({ id }) => id));
   const [first = ''] = unnamed.map(({ date }) => date).sort();
   const since = addDays(first, -31);
   const earlier = S.bankLines.filter(({ id, date, sug }) => date >= since && !sug?.ct && !sug?.je && !renewed.has(id));
-  const payments = cardPayments([...earlier, ...unnamed]);
+  const payments = cardPayments([...earlier, ...unnamed.map((line) => ({ ...line, sug: null }))]);
   const days = paidDays(payments, salesByDay(payments, items));
   // Earlier payments were for sales on the bank account.
   const isKnown = areWhole(days.filter(({ sold }) => sold > 0));
   const byDate = new Map(isKnown ? days.map((day) => [day.date, day]) : []);
-  return new Map(payments.map((line) => [line, byDate.get(line.date)]));
+  return new Map(payments.map(({ id, date }) => [id, byDate.get(date)]));
+}
+
+/** Finds what a customer has paid for card sales that were entered as its own, as for companies that let people pay in instalments. */
+export function payoutsOf(
+  ct: string,
+  lines: readonly Readonly<BankLine>[],
+  { account, items }: CardsOnTheWay,
+): Map<string, BankSuggestion> {
+  const own = items.filter((item) => customerOf(item) === ct);
+  if (!own.length) return new Map();
+  const suggestion: BankSuggestion = {
+    kind: 'transfer',
+    acc: account,
+    ct,
+    src: 'pattern',
+    conf: UNSURE,
+    why: 'يدفع مبيعات البطاقات المسجلة باسمه في نقطة البيع',
+    whyEn: 'Pays card sales that the till has entered in its name',
+  };
+  const renewed = new Set(lines.map(({ id }) => id));
+  const earlier = S.bankLines.filter((line) => payerOf(line) === ct && !renewed.has(line.id));
+  const payments = [...earlier, ...lines.map((line) => ({ ...line, sug: suggestion }))];
+  const whole = new Set(paidDays(payments, salesByDay(payments, own)).flatMap(({ date, isWhole }) => (isWhole ? [date] : [])));
+  return new Map(lines.flatMap(({ id, date }) => (whole.has(date) ? [[id, suggestion]] : [])));
 }
 
 /** The receipts for invoices that customers have paid by card, if they explain what a payment has above the card sales. */
