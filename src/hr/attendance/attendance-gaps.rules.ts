@@ -1,7 +1,7 @@
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { dow, mins, roundHours } from '../basics.rules.ts';
 import { type EffectiveShift, shiftOf } from '../leave/leave.rules.ts';
-import { attDays, type DayStatus } from './attendance.rules.ts';
+import { attDays, type DayStatus, NIGHT } from './attendance.rules.ts';
 
 /** What may change the pay of a month by mistake: missing records, wrong working hours, overtime without approval. */
 
@@ -73,18 +73,33 @@ export const shortDays = (months: Months): CommonDays =>
 const SHORTEST_OVERTIME = 30;
 
 /**
- * The hours for which somebody stayed after the end of the shift, on days without approved overtime. Who came late has made up
- * for it first.
+ * Whether somebody works on a weekday at least as often as not, as far as the month has come. Companies that work six days often leave
+ * the settings at five.
  */
-export function hoursStayed(d: CompanyData, employee: Employee, days: Iterable<[date: string, day: DayStatus]>): number {
+function mostlyWorks(days: ReadonlyMap<string, DayStatus>, weekday: number): boolean {
+  const latest = [...days].findLast(([, { st }]) => st === 'P')?.[0] ?? '';
+  const found = [...days].filter(([date]) => date <= latest && dow(date) === weekday).map(([, { st }]) => st);
+  return found.filter((st) => st === 'P').length >= found.filter((st) => st === 'W').length;
+}
+
+/**
+ * The hours without approval in a month, or on one day of it: those after the end of the shift, for which who came late has made up
+ * first, and all hours on holidays and rest days.
+ */
+export function hoursStayed(d: CompanyData, employee: Employee, days: ReadonlyMap<string, DayStatus>, only?: string): number {
   let total = 0;
   let shift: EffectiveShift | undefined;
   for (const [date, day] of days) {
-    if (day.st !== 'P' || day.ot || !day.in) continue;
+    if (day.st !== 'P' || day.ot || !day.in || !day.out || (only && date !== only)) continue;
     if (!shift || (shift.to && date > shift.to)) shift = shiftOf(d, employee, date);
-    if (day.out <= shift.end || shift.off.includes(dow(date))) continue;
-    const [came = 0, left = 0, start = 0, end = 0] = [day.in, day.out, shift.start, shift.end].map(mins);
-    const minutes = Math.min(left - end, left - came - (end - start));
+    const [came = 0, out = 0, start = 0, end = 0] = [day.in, day.out, shift.start, shift.end].map(mins);
+    const isNextDay = out < came;
+    const left = isNextDay ? out + 1440 : out;
+    const isOff = day.off === 'H' || (day.off === 'W' && !mostlyWorks(days, dow(date)));
+    // Shifts are entered until midnight at most, so the end of a night isn't known. Who came after the shift did that of a colleague.
+    const isUnknown = isNextDay && (start >= NIGHT || shift.end === '23:59' || came >= end);
+    const after = isUnknown ? 0 : Math.min(left - end, left - came - (end - start));
+    const minutes = isOff ? left - came : after;
     if (minutes >= SHORTEST_OVERTIME) total += minutes / 60;
   }
   return roundHours(total);

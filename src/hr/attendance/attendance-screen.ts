@@ -185,11 +185,7 @@ function dayDialog({ dataset }: HTMLElement): void {
 
   const day = attRec(S, person.id, date.slice(0, 7))?.days[date.slice(8)] ?? {};
   const shift = shiftOf(S, person, date);
-  const stayed = hoursStayed(
-    S,
-    person,
-    [...attDays(S, person, ymOf(date), todayISO())].filter(([other]) => other === date),
-  );
+  const stayed = hoursStayed(S, person, attDays(S, person, ymOf(date), todayISO()), date);
   const states = [
     ['', L('حسب أوقات البصمة', 'From clock times')],
     ['P', L('حاضر في الموعد', 'Present, on time')],
@@ -211,7 +207,7 @@ function dayDialog({ dataset }: HTMLElement): void {
       ${day.src === 'ess' && portalNote(day)}
       <p class="hint">
         ${L('الدوام: ', 'Shift: ')}${nm(shift)} <span class="num">${shift.start}–${shift.end}</span>
-        ${stayed > 0 && L(` · بقي بعده ${ltr(stayed)} ساعة`, ` · stayed ${stayed} h longer`)}
+        ${stayed > 0 && L(` · بلا اعتماد: ${ltr(stayed)} ساعة`, ` · not approved: ${stayed} h`)}
       </p>
     `,
     foot: xFoot('hattsave', `${date}|${person.id}`),

@@ -31,7 +31,8 @@ export type DayStatus =
   | { st: 'L'; lt: string }
   /** `auto`: assumed, not marked. */
   | { st: 'A'; auto?: 1 }
-  | { st: 'P'; in: string; out: string; late: number; early: number; ot: number; site: string };
+  /** `off`: the public holiday or rest day on which somebody worked. */
+  | { st: 'P'; off: 'H' | 'W' | ''; in: string; out: string; late: number; early: number; ot: number; site: string };
 
 export interface AttendanceSummary {
   present: number;
@@ -147,9 +148,9 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
     if (leave) return { st: 'L', lt: leave.type };
     if (day.st === 'A') return { st: 'A' };
     const shift = shiftOn(date);
-    const off = day.st === 'H' || shift.off.includes(weekday);
+    const off = day.st === 'H' ? 'H' : shift.off.includes(weekday) ? 'W' : '';
     const isRecorded = !!(day.in || day.out);
-    if (off && !isRecorded) return { st: day.st === 'H' ? 'H' : 'W' };
+    if (off && !isRecorded) return { st: off };
     if (isRecorded || day.st === 'P') {
       const isOnTime = off || (day.st === 'P' && day.byHr);
       const { late, early } = isOnTime
@@ -157,7 +158,7 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
         : hoursFor(d, employee, date, shift, day)
             .map((hours) => lostOf(day, date, hours))
             .reduce((least, lost) => (lost.late + lost.early < least.late + least.early ? lost : least));
-      return { st: 'P', in: day.in ?? '', out: day.out ?? '', late, early, ot: number(day.ot), site: day.inSite ?? '' };
+      return { st: 'P', off, in: day.in ?? '', out: day.out ?? '', late, early, ot: number(day.ot), site: day.inSite ?? '' };
     }
     return absentNoPunch && (!today || date < today) ? { st: 'A', auto: 1 } : { st: '' };
   };

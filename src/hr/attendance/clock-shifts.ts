@@ -70,7 +70,9 @@ function shiftsIn(punches: readonly Punch[]): Punch[][] {
       const isOvernight = punches[start]?.date !== punches[last]?.date;
       const isRestless =
         start > 0 && gap(start) < SHORTEST_REST && punches[best[start]?.start ?? 0]?.date !== punches[start]?.date;
-      const own = costOf(punches[start]?.way, punches[last]?.way, mayHaveBreak ? 0 : pressed);
+      // A second time at the start of a night may be that of a break, so an odd number tells nothing.
+      const counted = mayHaveBreak && punches[start]?.night === 'begins' ? 0 : pressed;
+      const own = costOf(punches[start]?.way, punches[last]?.way, counted);
       const cost = (best[start]?.cost ?? 0) + own + Number(isRestless) + (isOvernight ? 0.01 : 0);
       if (cost < found.cost) found = { cost, start };
     }

@@ -109,8 +109,8 @@ function unpaidText(
         ),
     !!hours &&
       L(
-        `بقوا بعد نهاية الدوام بلا ساعات إضافية معتمدة، فلا تُدفع: ${hours}.`,
-        `Stayed after the shift without approved overtime, so it isn't paid: ${hours}.`,
+        `عملوا بعد نهاية الدوام أو في يوم عطلة بلا ساعات إضافية معتمدة، فلا تُدفع: ${hours}.`,
+        `Worked after the shift or on a day off without approved overtime, so it isn't paid: ${hours}.`,
       ) +
         advice(
           'لدفعها أدخل الساعات المعتمدة لكل يوم في كشف الحضور.',

@@ -61,7 +61,9 @@ describe('an ordinary month says nothing', () => {
     ['overtime of somebody who forgot to clock out', () => overtime('03', { in: '08:00' })],
     ['overtime on a day marked present', () => overtime('06', { st: 'P' })],
     ['a guard whose night on a rest day came from the clock', () => [overtime('03'), clocked('03', '21:55', '06:05')]],
-    ['a holiday that was worked and clocked', () => [recordHoliday('2026-07-21', '2026-07-21'), clocked('21', '08:00', '16:00')]],
+    ['six days of work where the settings have five', () => ['04', '11', '18'].map((day) => clocked(day, '08:00', '17:00'))],
+    ['a restaurant after midnight', () => [shift('16:00', '23:59'), clocked('06', '16:00', '00:45')]],
+    ['the night of a guard without a shift', () => clocked('06', '19:00', '07:00')],
     ['a mission over a weekend', () => overtime('03', { st: 'P', ot: 0, note: 'Jeddah' })],
     ['overtime planned for a day of absence', () => overtime('06', { st: 'A' })],
     [
@@ -141,7 +143,7 @@ describe('a leaver who was deactivated before the last payroll is named, until t
 test('a draft names who stayed without approved overtime, once where it stays unpaid', () => {
   const august = (): string => gapsText(preparePayroll('2026-08'));
   clocked('06', '08:00', '19:30');
-  expect(july()).toMatch(/^Stayed after the shift without approved overtime, so it isn't paid: Salem \(2\.5 h\)\. To pay it/);
+  expect(july()).toMatch(/^Worked after the shift or on a day off without .* isn't paid: Salem \(2\.5 h\)\. To pay it/);
   overtime('06', { in: '08:00', out: '19:30' });
   recalculated('Salem');
   expect(july()).toBe('');
@@ -155,6 +157,15 @@ test('a draft names who stayed without approved overtime, once where it stays un
   onDay('2026-09-30');
   completed(importClockDays(days.map((day) => ({ ...day, date: '2026-09-10' }))));
   expect(gapsText(preparePayroll('2026-09'))).toBe('');
+});
+
+test.each<[string, hours: number, () => unknown]>([
+  ['until after midnight', 8.5, () => clocked('06', '08:00', '01:30')],
+  ['on a rest day', 8, () => [clocked('03', '08:00', '16:00'), clocked('20', '08:00', '17:00')]],
+  ['on a public holiday', 8, () => [recordHoliday('2026-07-21', '2026-07-21'), clocked('21', '08:00', '16:00')]],
+])('a draft names who worked %s', (_, hours, happens) => {
+  happens();
+  expect(july()).toContain(`Salem (${hours} h)`);
 });
 
 test('where no overtime is paid, a draft names the first who stay, and not somebody else each month', () => {
