@@ -41,7 +41,8 @@ function unpaidSales(account: string): Readonly<Voucher>[] {
   const from = next ? paid.from : addDays(paid.to, 1);
   const linked = bLinked();
   // The till may have entered them on the account of another bank.
-  const sales = areWhole(days) ? cardReceipts() : cardReceipts(account);
+  const isTheirs = areWhole(days) || days.every(({ isWhole }) => isWhole);
+  const sales = isTheirs ? cardReceipts() : cardReceipts(account);
   const cards = openBooks.role(CARD_ROLE);
   return sales.filter(
     ({ date, method, je, amount }) => date >= from && method !== cards && !linked.has(amountKey(method, je, amount)),

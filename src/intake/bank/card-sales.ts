@@ -215,7 +215,7 @@ export function cardsOnTheWay(lines: readonly Readonly<BankLine>[]): CardsOnTheW
   };
 }
 
-/** The payments of the bank by their ids, with what was entered for their day where they are known to be for whole days. */
+/** The payments of the bank by their ids, with what was entered for their day. */
 export function paymentsFor({ items }: CardsOnTheWay, unnamed: readonly Readonly<BankLine>[]): Map<string, Paid | undefined> {
   const renewed = new Set(unnamed.map(({ id }) => id));
   const [first = ''] = unnamed.map(({ date }) => date).sort();
@@ -225,7 +225,7 @@ export function paymentsFor({ items }: CardsOnTheWay, unnamed: readonly Readonly
   const days = paidDays(payments, salesByDay(payments, items));
   // Earlier payments were for sales on the bank account.
   const isKnown = areWhole(days.filter(({ sold }) => sold > 0));
-  const byDate = new Map(isKnown ? days.map((day) => [day.date, day]) : []);
+  const byDate = new Map(days.map((day) => [day.date, isKnown ? day : { ...day, isWhole: false, kept: 0 }]));
   return new Map(payments.map(({ id, date }) => [id, byDate.get(date)]));
 }
 
