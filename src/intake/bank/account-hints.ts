@@ -1,16 +1,50 @@
 import { advanceHint, vatHint } from '../../documents/vouchers/voucher-lines.ts';
 import { type Html, html } from '../../kernel/html.ts';
+import { completed } from '../../kernel/steps.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { openInvoices } from '../../ledger/balances/past-balances.ts';
-import { acc, accLabel, role } from '../../ledger/lookups.ts';
+import { acc, accLabel, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
+import { balancesOf, leftFor } from './account-balances.ts';
 import type { BankLine } from './bank.rules.ts';
+import { entriesNear } from './bank-routing.ts';
+import { cashBoxes, isCashDeposit } from './cash-deposits.ts';
+import { NEAR, sameMoney } from './same-money.ts';
 
 /** What a user should know before a bank line goes to an account instead of a party. */
 
+/** Money of the line that is in the books already, on its own account or on its way there. */
+function repeatWarning(line: Readonly<BankLine>, code: string): string | undefined {
+  const { type, cash } = acc(code) ?? {};
+  const entries = cash || !code ? [] : sameMoney(line, entriesNear(line, NEAR), code);
+  if (entries.length) {
+    const names = entries.slice(0, 5).map(({ entry }) => `${ltr(entry.no)} · ${ltr(entry.date)}`);
+    return L(
+      `قد يكون هذا المبلغ في الدفاتر من قبل: ${names.join('، ')}. إذا كان هو نفسه فاختره من «قيد موجود»، وإلا حُسب مرتين.`,
+      `This money may be in the books already: ${names.join(', ')}. If it is the same, choose it under “Existing entry”, or it counts twice.`,
+    );
+  }
+  if (type !== 'revenue' || line.amt < 0) return undefined;
+  const boxes = isCashDeposit(line.amt, bNorm(line.desc)) ? cashBoxes() : [];
+  const accounts = [...boxes, ...['card_clear', 'pay_clear'].flatMap((name) => openBooks.role(name) ?? [])];
+  const balances = completed(balancesOf(accounts, [line]));
+  const holder = accounts.find((account) => account !== line.acc && leftFor(line, balances, account) >= line.amt);
+  return (
+    holder &&
+    L(
+      `على حساب ${accLabel(holder)} ما يكفي لهذا المبلغ. إذا جاء منه فاختر ذلك الحساب: على حساب إيراد يُحسب مرتين.`,
+      `${accLabel(holder)} holds enough for this money. If it comes from there, choose that account: on a revenue account, it counts twice.`,
+    )
+  );
+}
+
 /** What would be missing or count twice on the chosen account. */
-function accountWarning({ amt }: Readonly<BankLine>, code: string): string | false {
+function accountWarning(line: Readonly<BankLine>, code: string): string | false {
+  const { amt } = line;
   const { type, role: system, cash } = acc(code) ?? {};
+  const repeat = repeatWarning(line, code);
+  if (repeat) return repeat;
   if (amt > 0) {
     const owed = type === 'revenue' ? sum(openInvoices(), ([, balance]) => balance) : 0;
     return (

@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
 import { isFx, worthOf } from '../../ledger/documents/exchange.ts';
 import { openBooks } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { PS } from '../../trading/till/till-settings.ts';
 import { balancesOf } from './account-balances.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
@@ -23,12 +23,22 @@ import {
 } from './card-sales.ts';
 import { cashBoxes } from './cash-deposits.ts';
 import { staffNames } from './employee-payments.ts';
-import { type EntryMatches, matchEntries, type Named, UNSURE } from './entry-matches.ts';
+import {
+  chequeOf,
+  type EntryMatches,
+  hasCheque,
+  matchEntries,
+  type Named,
+  suggestionFor,
+  UNSURE,
+  withoutZeros,
+} from './entry-matches.ts';
 import { findSums } from './entry-sums.ts';
 import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './line-names.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
 import { findOtherPayers } from './other-payers.ts';
 import { findReturned } from './returned-cheques.ts';
+import { FEW, NEAR, sameMoney } from './same-money.ts';
 
 /**
  * Suggests how bank lines enter the books. The functions are generators that can be interrupted anywhere: thousands
@@ -171,10 +181,49 @@ export function bWithDocs(
   return { ...suggestion, alloc, ...(money > worth && money <= worth * (1 + MARKUP) && { inFull: true }) };
 }
 
+/** Turns a suggestion that would enter money again into the entry that has it, or names the entries. */
+function withoutRepeat(
+  { line, text }: ReadLine,
+  suggestion: BankSuggestion | undefined,
+  { waiting, found, books }: Context,
+): BankSuggestion | undefined {
+  const { kind, ct = '', acc, prefer, conf = 0, why, whyEn } = suggestion ?? {};
+  // An invoice of just this amount waits for it.
+  if (!waiting || prefer || found.has(line.id)) return suggestion;
+  const groups = waiting.near(line.acc, line.amt > 0, ct, line.date, NEAR).filter(({ items }) => items.length);
+  const isLeft = (item: BankBookItem): boolean => groups.some(({ items }) => items.includes(item));
+  // Among many entries, only those of the same amount count.
+  const isMany = sum(groups, ({ items }) => items.length) > FEW;
+  const near = isMany ? (books.get(line.acc)?.get(r2(line.amt)) ?? []).filter(isLeft) : groups.flatMap(({ items }) => items);
+  const isFee = kind === 'bank_fee';
+  const [first, ...others] = sameMoney(
+    line,
+    isFee ? near.filter(({ entry }) => entry.lines.some((other) => other.acc === acc)) : near,
+    acc,
+  );
+  if (!first) return suggestion;
+  const cheque = chequeOf(first.entry);
+  const isOne = first.amt === r2(line.amt) && (!cheque || hasCheque(withoutZeros(text), cheque));
+  if (isOne) {
+    waiting.use(line.acc, [first]);
+    return suggestionFor(first, NEAR, false);
+  }
+  const numbers = [first, ...others].slice(0, 5).map(({ entry }) => entry.no);
+  return (
+    suggestion && {
+      ...suggestion,
+      conf: Math.min(UNSURE, conf),
+      why: `${why} · قد يكون في الدفاتر من قبل: ${numbers.join('، ')}`,
+      whyEn: `${whyEn} · may be in the books already: ${numbers.join(', ')}`,
+    }
+  );
+}
+
 function bSuggest(read: ReadLine, context: Context): BankSuggestion | undefined {
   const { line, documents } = read;
   let suggestion: BankSuggestion | undefined;
   for (const source of SOURCES) suggestion ??= source(read, context);
+  suggestion = withoutRepeat(read, suggestion, context);
   if (!suggestion) return undefined;
   const side = context.sideOf(line.amt);
   const isMeant = ({ document }: OpenDocument): boolean => documents.includes(document);
@@ -206,7 +255,7 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
   yield* findEntries(read, context, context);
   yield* findReturned(read, context);
   yield* findCardPayments(read, context);
-  yield* findSums(read, context);
+  context.waiting = yield* findSums(read, context, NEAR);
   const suggestions = new Map<string, BankSuggestion | null>();
   // A payment that names its document gets it, also when an earlier one of the party could take it.
   for (const each of read.sort((a, b) => Number(!a.documents.length) - Number(!b.documents.length))) {

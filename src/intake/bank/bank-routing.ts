@@ -10,6 +10,7 @@ import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
 import { DAYS } from './entry-matches.ts';
 import { groupOf, MOST_KEPT, partOf, rowOf } from './entry-sums.ts';
+import { NEAR, sameMoney } from './same-money.ts';
 
 /** The routing that a user chooses for a bank line. */
 
@@ -62,18 +63,23 @@ export function candidatesFor({ acc, amt }: Readonly<BankLine>): Candidate[] {
 /** The entries of a choice as one value. */
 export const choiceKey = (parts: readonly BankPart[]): string => joined(...parts.map(({ je }) => je));
 
+/** What no line stands for on the account, some days before or after a line and in its direction, by date. */
+export function entriesNear({ acc, amt, date }: Readonly<BankLine>, days: number): BankBookItem[] {
+  const taken = bLinked();
+  return bookOn(acc)
+    .filter((item) => Math.abs(daysBetween(item.entry.date, date)) <= days && !isVoid(acc, item, taken))
+    .flatMap((item) => leftOf(acc, item, taken) ?? [])
+    .filter((item) => item.amt * amt > 0)
+    .sort((a, b) => inDateOrder(a.entry, b.entry));
+}
+
 /**
  * What the line could take of existing entries: one of its amount, some in a row that come to it, or a part of a larger payment.
  * What is suggested is among them.
  */
 export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] {
-  const { acc, amt, date, sug } = line;
-  const taken = bLinked();
-  const near = bookOn(acc)
-    .filter((item) => Math.abs(daysBetween(item.entry.date, date)) <= DAYS && !isVoid(acc, item, taken))
-    .flatMap((item) => leftOf(acc, item, taken) ?? [])
-    .filter((item) => item.amt * amt > 0)
-    .sort((a, b) => inDateOrder(a.entry, b.entry));
+  const { amt, sug } = line;
+  const near = entriesNear(line, DAYS);
   const row = rowOf(
     Math.abs(amt),
     near.map((item) => groupOf([item])),
@@ -84,6 +90,7 @@ export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] 
     sug?.parts ?? [],
     ...candidatesFor(line).map((item) => [partOf(item)]),
     (row?.items ?? []).map(partOf),
+    sameMoney(line, entriesNear(line, NEAR)).map(partOf),
     ...larger.map(({ entry, amt: left, of = left }) => [{ je: entry.id, amt, of }]),
   ];
   return [...new Map(choices.flatMap((parts) => (parts.length ? [[choiceKey(parts), parts]] : []))).values()];

@@ -8,7 +8,7 @@ import { isCardPayment } from './card-sales.ts';
 import { fromCashBox } from './cash-deposits.ts';
 import { fromEmployee, type Staff } from './employee-payments.ts';
 import { UNSURE } from './entry-matches.ts';
-import type { Compared } from './entry-sums.ts';
+import type { Compared, Waiting } from './entry-sums.ts';
 import { isNamed, partiesIn, type ReadLine } from './line-names.ts';
 import { fromAwaited } from './own-transfers.ts';
 
@@ -22,6 +22,8 @@ export interface Context extends Compared {
   /** Cash boxes, and the accounts on which employees are owed. */
   balances: AccountBalances;
   staff: Staff;
+  /** What no line stands for after all were compared. */
+  waiting?: Waiting;
 }
 
 type Source = (read: ReadLine, context: Context) => BankSuggestion | undefined;

@@ -213,7 +213,7 @@ describe('suggestions', () => {
   test('an entry of the same amount, by its distance in days, once', () => {
     const at = (date: string) => post(date, BANK, '4101', 100).id;
     const [far, near] = [at('2026-06-28'), at('2026-07-01')];
-    at('2026-06-25');
+    at('2026-06-20');
     const found = (...amounts: number[]) => imported(amounts.map((amt) => ({ amt }))).map(({ sug }) => [sug?.je, sug?.conf]);
     expect(found(100, 100, -100)).toEqual([
       [near, 0.97],

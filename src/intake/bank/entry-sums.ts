@@ -40,8 +40,9 @@ export const groupOf = (items: readonly BankBookItem[]): Group => ({ items, tota
 const NONE = groupOf([]);
 
 /** What no line stands for yet, by account, direction, party (or any) and day. */
-class Waiting {
+export class Waiting {
   readonly #days = new Map<string, Group>();
+  readonly #around = new Map<string, readonly string[]>();
 
   static *in({ books, found }: Compared, from: string, to: string): Generator<void, Waiting> {
     const matched = new Set([...found.values()].map(({ je }) => je));
@@ -68,6 +69,13 @@ class Waiting {
 
   on(account: string, received: boolean, party: string, date: string): Group {
     return this.#days.get(joined(account, String(received), party, date)) ?? NONE;
+  }
+
+  /** Everything at most so many days before or after a date. */
+  near(account: string, received: boolean, party: string, date: string, days: number): Group[] {
+    const dates = this.#around.get(date) ?? Array.from({ length: 2 * days + 1 }, (_, day) => addDays(date, day - days));
+    this.#around.set(date, dates);
+    return dates.map((day) => this.on(account, received, party, day));
   }
 
   use(account: string, used: readonly BankBookItem[]): void {
@@ -179,9 +187,11 @@ function* findShared(lines: readonly ReadLine[], { found, sideOf }: Compared, wa
   }
 }
 
-export function* findSums(lines: readonly ReadLine[], context: Compared): Generator<void, void> {
+/** Gives what is left, from `days` before the first line to `days` after the last one. */
+export function* findSums(lines: readonly ReadLine[], context: Compared, days: number): Generator<void, Waiting> {
   const dates = lines.map(({ line }) => line.date).sort();
-  const waiting = yield* Waiting.in(context, addDays(dates[0] ?? '', -DAYS), addDays(dates.at(-1) ?? '', DAYS));
+  const waiting = yield* Waiting.in(context, addDays(dates[0] ?? '', -days), addDays(dates.at(-1) ?? '', days));
   yield* findRows(lines, context, waiting);
   yield* findShared(lines, context, waiting);
+  return waiting;
 }

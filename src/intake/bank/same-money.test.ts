@@ -1,0 +1,65 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { openCompany, post } from '../../ledger/testing/testing.ts';
+import { accountHints } from './account-hints.ts';
+import type { BankLine } from './bank.rules.ts';
+import { newLines } from './bank-import.ts';
+import { suggestionsFor } from './bank-matching.ts';
+
+const [CASH, BANK, SALARIES, CHARGES, RENT] = ['1101', '1102', '2104', '5210', '5204'];
+
+beforeEach(() => {
+  openCompany();
+});
+
+const lineOf = (amt: number, desc: string): BankLine =>
+  newLines(BANK, [{ date: '2026-07-10', desc, ref: '', amt }])[0] as BankLine;
+
+const paid = (date: string, account: string, amount: number): string => post(date, account, BANK, amount).no;
+const cheque = (amount: number): string =>
+  postVoucher({ kind: 'pay', date: '2026-07-02', method: BANK, amount, counterAcc: RENT, ref: '100417' }).no;
+const received = (ct: string): string => postVoucher({ kind: 'rcpt', date: '2026-07-02', method: BANK, amount: 500, ct }).no;
+
+test.each<[what: string, enter: () => unknown, line: [amount: number, text: string], kind: string | undefined, says: boolean]>([
+  ['the same amount', () => paid('2026-07-01', RENT, 900), [-900, 'RENT'], 'match', false],
+  ['the same amount long ago', () => paid('2026-06-29', RENT, 900), [-900, 'RENT'], 'expense', false],
+  ['the rent of another shop, paid by cheque', () => cheque(900), [-900, 'RENT'], 'expense', true],
+  ['that cheque', () => cheque(900), [-900, 'RENT CHQ 100417'], 'match', false],
+  [
+    'all salaries',
+    () => [post('2026-06-30', '5201', SALARIES, 900), paid('2026-07-04', SALARIES, 900)],
+    [-300, 'SALARY'],
+    'payroll',
+    true,
+  ],
+  ['a larger amount of the same cost', () => paid('2026-07-04', CHARGES, 900), [-15, 'TRF FEE'], 'bank_fee', false],
+  ['some in a row', () => [500, 400].map((amount) => paid('2026-07-02', RENT, amount)), [-900, 'RENT'], 'expense', true],
+  ['the receipt of a named customer', () => received('cust'), [500, 'TRF CUSTOMER'], 'match', false],
+  ['the receipt of another customer', () => received('other'), [500, 'TRF CUSTOMER'], 'customer_receipt', false],
+])('money that may be in the books already: %s', (_, enter, [amount, text], kind, says) => {
+  S.contacts.push({ id: 'other', kind: 'customer', code: 'C-2', ar: '', en: 'Noor' });
+  enter();
+  const line = lineOf(amount, text);
+  const found = completed(suggestionsFor([line])).get(line.id);
+  expect([found?.kind, !!found?.whyEn?.includes('may be in the books already')]).toEqual([kind, says]);
+  if (says || kind === 'match') expect(found?.conf).toBeLessThanOrEqual(0.9);
+});
+
+test.each<[what: string, enter: () => unknown, text: string, account: string, warning: string]>([
+  [
+    'an entry of the amount',
+    () => post('2026-07-01', BANK, '4101', 500),
+    'TRF',
+    '4101',
+    'This money may be in the books already',
+  ],
+  ['cash in the box', () => post('2026-07-01', CASH, '4101', 600), 'CASH DEPOSIT', '4101', 'holds enough for this money'],
+  ['cash in the box, but a transfer', () => post('2026-07-01', CASH, '4101', 600), 'TRF', '4101', ''],
+  ['not enough cash', () => post('2026-07-01', CASH, '4101', 400), 'CASH DEPOSIT', '4101', ''],
+])('a warning before money counts twice: %s', (_, enter, text, account, warning) => {
+  enter();
+  const shown = String(accountHints(lineOf(500, text), account));
+  expect([shown.includes('class="warn"'), shown.includes(warning)]).toEqual([!!warning, true]);
+});
