@@ -10,17 +10,9 @@ import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, isVoid, itemsOn, leftOf } from './bank-book.ts';
 import { type Keyword, keywordsOf } from './bank-keywords.ts';
 import { type Context, SOURCES } from './bank-sources.ts';
+import { type CardsOnTheWay, cardsOnTheWay, paymentsFor, payoutsOf, takePayment } from './card-payments.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import {
-  type CardsOnTheWay,
-  cardsOnTheWay,
-  isRefund,
-  mayPaySale,
-  namesCards,
-  paymentsFor,
-  payoutsOf,
-  takePayment,
-} from './card-sales.ts';
+import { isRefund, mayPaySale, namesCards } from './card-sales.ts';
 import { cashBoxes } from './cash-deposits.ts';
 import { staffNames } from './employee-payments.ts';
 import {
