@@ -5,8 +5,9 @@ import { fmt, r2, sum } from '../../ledger/money.ts';
 import type { BankPart } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { fromNarrative } from './bank-patterns.ts';
+import { isCardPayment } from './card-sales.ts';
 import { isCashDeposit } from './cash-deposits.ts';
-import { DAYS, type EntryMatches, UNSURE } from './entry-matches.ts';
+import { chequeOf, DAYS, type EntryMatches, UNSURE } from './entry-matches.ts';
 import { addTo, namedIn, type ReadLine, type Side } from './line-names.ts';
 
 /**
@@ -125,11 +126,16 @@ function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, wait
     const [party = ''] = parties;
     const mayKeep = amt > 0 && !party && !isAwaited && !isCashDeposit(amt, text);
     const days = dates.map((day) => waiting.on(acc, amt > 0, party, day));
-    const rowIn = (groups: readonly Group[]): Row | undefined => rowOf(Math.abs(amt), groups, mayKeep ? MOST_KEPT : 0);
+    const isFew = sum(days, ({ items }) => items.length) <= FEW;
+    const single = isFew ? days.flatMap(({ items }) => items.map((item) => groupOf([item]))) : [];
+    const rowIn = (groups: readonly Group[], mostKept = 0): Row | undefined => rowOf(Math.abs(amt), groups, mostKept);
+    // Many entries come to an amount when any fee will do. Unless the text is about cards, only all those of one day count.
+    const rowLessFee = (): Row | undefined =>
+      isCardPayment(line, text)
+        ? (rowIn(days, MOST_KEPT) ?? rowIn(single, MOST_KEPT))
+        : days.map((day) => rowIn([day], MOST_KEPT)).find((row) => row && row.items.length > 1);
     const wholeDays = rowIn(days);
-    const isClear = wholeDays?.fee === 0 || sum(days, ({ items }) => items.length) > FEW;
-    const some = isClear ? undefined : rowIn(days.flatMap(({ items }) => items.map((item) => groupOf([item]))));
-    const row = some && (!wholeDays || !some.fee) ? some : wholeDays;
+    const row = wholeDays ?? rowIn(single) ?? (mayKeep ? rowLessFee() : undefined);
     if (!row) continue;
     const { items, fee } = row;
     waiting.use(acc, items);
@@ -138,14 +144,14 @@ function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, wait
       je: items[0]?.entry.id ?? '',
       parts: items.map(partOf),
       src: 'book',
-      conf: row === wholeDays && !fee && !isAwaited ? 0.9 : UNSURE,
+      conf: wholeDays && !isAwaited ? 0.9 : UNSURE,
       why: fee ? `قيود موجودة، خصم البنك منها رسوماً ${fmt(fee)}` : 'قيود موجودة مجموعها هذا المبلغ',
       whyEn: fee ? `Existing entries, less a fee of ${fmt(fee)}` : 'Existing entries that come to this amount',
     });
   }
 }
 
-/** Payments that the bank shows one by one and the books have as one. */
+/** Payments that the bank shows one by one and the books have as one. A cheque or a payment to a supplier is one line. */
 function* findShared(lines: readonly ReadLine[], { found, sideOf }: Compared, waiting: Waiting): Generator<void, void> {
   const days = new Map<string, ReadLine['line'][]>();
   for (const read of lines) {
@@ -158,7 +164,12 @@ function* findShared(lines: readonly ReadLine[], { found, sideOf }: Compared, wa
   for (const [key, paid] of days) {
     const [account = '', date = ''] = parted(key);
     const near = Array.from({ length: 2 * DAYS + 1 }, (_, day) => addDays(date, day - DAYS));
-    const entered = new Map(near.flatMap((day) => waiting.on(account, false, '', day).items).map((item) => [item.amt, item]));
+    const entered = new Map(
+      near
+        .flatMap((day) => waiting.on(account, false, '', day).items)
+        .filter(({ entry }) => !chequeOf(entry) && !entry.lines.some(({ ct }) => ct))
+        .map((item) => [item.amt, item]),
+    );
     const most = Math.min(...entered.keys());
     for (let from = 0; from < paid.length && entered.size; from++) {
       yield;
