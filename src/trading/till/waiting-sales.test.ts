@@ -197,6 +197,15 @@ test('units that were sold before their receipt leave with their serial numbers,
   units('S9', 'S10');
   postStockDoc({ kind: 'trn', date: DAY + day, wh: 'WH-02', wh2: 'WH-01', lines: [{ item: 'PIPE', qty: 1, sns: ['S10'] }] });
   expect(itemQty('PIPE')).toBe(0);
+  // One of two that comes back while the other still waits stays.
+  const both = units('S11', 'S12');
+  receive(1, 5, { line: { sns: ['S11'] } });
+  credit(both, 1);
+  const [back] = returnable(S.sales.at(-1) as Sale);
+  receive(0, 0, { kind: 'adj', creditNote: S.sales.at(-1)?.id, lines: [{ ...back, sns: ['S11'] } as StockDocLine] });
+  receive(1, 5, { line: { sns: ['S12'] } });
+  expect(serialsAt('PIPE').map(({ sn }) => sn)).toEqual(['S11']);
+  units('S11');
   // Nobody has said which of two came back.
   credit(units('S7', 'S8'), 1);
   receive(2, 5, { line: { sns: ['S7', 'S8'] } });

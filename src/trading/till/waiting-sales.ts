@@ -7,7 +7,7 @@ import { item, sale, stockDoc } from '../../ledger/lookups.ts';
 import { fmtQ, r4, SAME_QTY, sumQty } from '../../ledger/money.ts';
 import { type ImpliedMove, lineMoves } from '../../ledger/posting/stock-entry.ts';
 import type { Sale, StockDoc, StockDocLine } from '../../ledger/records.ts';
-import { undelivered } from '../../ledger/stock/awaited-goods.ts';
+import { goodsOf, undelivered } from '../../ledger/stock/awaited-goods.ts';
 import { cancelStockDoc, itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { needsApproval } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
@@ -55,7 +55,9 @@ function deliverWaiting(moves: readonly Pick<ImpliedMove, 'item' | 'wh'>[], sinc
       if (item(id)?.track === 'serial') {
         // Of units that were sold without their number, or credited in part, somebody has to say which they were.
         const sold = invoice.lines.flatMap((line) => (line.item === id && line.sns) || []);
-        const sns = sold.filter((sn) => snWhere(sn, id)?.wh === wh);
+        // One that was delivered and is here again has come back.
+        const delivered = goodsOf(invoice.id).flatMap(({ lines }) => lines.flatMap((line) => line.sns ?? []));
+        const sns = sold.filter((sn) => snWhere(sn, id)?.wh === wh && !delivered.includes(sn));
         return sns.length && sns.length <= qty ? [{ item: id, qty: sns.length, sns }] : [];
       }
       if ((invoice.issuedAt ?? '') <= (counted.get(id) ?? '')) return [];
