@@ -2,8 +2,10 @@ import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
 import { isFx, worthOf } from '../../ledger/documents/exchange.ts';
+import { groupedBy } from '../../ledger/groups.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
+import type { Voucher } from '../../ledger/records.ts';
 import { PS } from '../../trading/till/till-settings.ts';
 import { balancesOf } from './account-balances.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
@@ -211,6 +213,15 @@ function withoutRepeat(
   );
 }
 
+const cancelledFor = groupedBy(({ status, bankLine }: Readonly<Voucher>) =>
+  status === 'cancelled' && bankLine ? [bankLine] : [],
+);
+
+/** Whether a line was posted like this and the voucher was cancelled: it may have been wrong. */
+const wasUndone = ({ id }: Readonly<BankLine>, { kind, ct = '', acc = '' }: BankSuggestion): boolean =>
+  kind !== 'match' &&
+  cancelledFor(S.vouchers, id).some((voucher) => (ct ? voucher.ct === ct : !voucher.ct && voucher.counterAcc === acc));
+
 function bSuggest(read: ReadLine, context: Context): BankSuggestion | undefined {
   const { line, documents } = read;
   let suggestion: BankSuggestion | undefined;
@@ -222,7 +233,8 @@ function bSuggest(read: ReadLine, context: Context): BankSuggestion | undefined 
   const own = side.byParty.get(suggestion.ct ?? '') ?? [];
   const open = [...own.filter(isMeant), ...own.filter((document) => !isMeant(document))];
   const settling = bWithDocs(suggestion, line, open);
-  if (context.unsure.has(line.id)) settling.conf = Math.min(UNSURE, settling.conf ?? 0);
+  const isRepeated = !context.found.has(line.id) && wasUndone(line, settling);
+  if (context.unsure.has(line.id) || isRepeated) settling.conf = Math.min(UNSURE, settling.conf ?? 0);
   // The next lines find what this one leaves.
   for (const { doc, amt } of settling.alloc ?? []) {
     const paid = open.find(({ document }) => document.id === doc);
@@ -231,8 +243,9 @@ function bSuggest(read: ReadLine, context: Context): BankSuggestion | undefined 
   return settling;
 }
 
-/** Whether matching may replace the suggestion of a line: never one that the user has chosen. */
-const isOurs = ({ status, sug }: Readonly<BankLine>): boolean => status === 'open' && sug?.src !== 'user';
+/** Whether matching may replace the suggestion of a line: not one that the user has chosen, unless its posting was cancelled. */
+const isOurs = (line: Readonly<BankLine>): boolean =>
+  line.status === 'open' && (line.sug?.src !== 'user' || wasUndone(line, line.sug));
 
 /** The suggestions for lines by their ids, in the order given; null when nothing fits. Changes nothing. */
 export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator<void, Map<string, BankSuggestion | null>> {

@@ -446,6 +446,21 @@ describe('suggestions', () => {
     expect(documents(imported([{ amt: 500, desc }]))).toEqual([[last]]);
   });
 
+  test('after a posting is cancelled, matching again proposes the line anew, but never for bulk approval what was cancelled', () => {
+    const lines = imported([
+      { amt: -90, desc: 'TRF FEE 1' },
+      { amt: -80, desc: 'TRF FEE 2' },
+    ]) as BankLine[];
+    bPost(route(lines[0], { kind: 'expense', acc: '5202' }));
+    bPost(lines[1] as BankLine);
+    for (const { id, date } of [...S.vouchers]) cancelVoucher(id, date);
+    storeSuggestions(completed(suggestionsFor(S.bankLines)));
+    expect(S.bankLines.map(({ sug }) => [sug?.kind, sug?.conf])).toEqual([
+      ['bank_fee', 0.88],
+      ['bank_fee', 0.75],
+    ]);
+  });
+
   test("matching again keeps the user's routing and what the AI said", () => {
     const lines = imported([{ amt: 1 }, { amt: 2 }, { amt: 3 }]) as BankLine[];
     for (const [at, src] of ['user', 'ai', 'match'].entries()) (lines[at] as BankLine).sug = { src, ct: 'cust' };
