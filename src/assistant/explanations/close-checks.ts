@@ -37,6 +37,7 @@ import type { CloseFinding } from './close-finding.ts';
 import { untaxedDeposits } from './deposits.ts';
 import { dueEntries, unissued } from './due-checks.ts';
 import { unsettledLeavers } from './leavers-check.ts';
+import { loansWithoutInterest } from './loan-interest.ts';
 import { billedAhead, unspread } from './other-months.ts';
 import { paidAndBilled } from './paid-and-billed.ts';
 import { paidAsRevenue } from './paid-as-revenue.ts';
@@ -692,6 +693,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   unspread,
   payroll,
   paidWithoutCost,
+  loansWithoutInterest,
   unsettledLeavers,
   openStockDocs,
   awaitedGoods,

@@ -1,0 +1,65 @@
+import { S } from '../../kernel/state.ts';
+import { L, ltr } from '../../kernel/texts.ts';
+import { acc, accLabel } from '../../ledger/lookups.ts';
+import { curDP, fmt, r2, smallestUnit } from '../../ledger/money.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
+import type { CloseFinding } from './close-finding.ts';
+
+/** Names of financing costs, also of Islamic banks. */
+const INTEREST = /interest|profit|murabaha|tawarruq|financ|فائد|فوائد|[أا]رباح|مرابح|تورق|تمويل/i;
+
+const isCost = (code: string): boolean => acc(code)?.type === 'expense';
+
+const hasInterest = (): boolean =>
+  S.entries.some(
+    ({ status, memo, lines }) =>
+      status === 'posted' &&
+      lines.some((line) => isCost(line.acc) && INTEREST.test(`${memo} ${acc(line.acc)?.en} ${acc(line.acc)?.ar}`)),
+  );
+
+/** The entries up to a date on accounts that may be those of loans. */
+function loanEntries(end: string): Map<string, Readonly<JournalEntry>[]> {
+  const loans = new Map<string, Readonly<JournalEntry>[]>();
+  for (const { code, type, postable, role, cash, emp } of S.accounts)
+    if (type === 'liability' && postable && !role && !cash && !emp) loans.set(code, []);
+  for (const entry of S.entries)
+    if (entry.status === 'posted' && entry.date <= end && !entry.reversedBy && !entry.reversalOf)
+      for (const code of new Set(entry.lines.map((line) => line.acc))) loans.get(code)?.push(entry);
+  return loans;
+}
+
+/**
+ * Loans whose instalments were entered as repayment alone. Equal instalments that don't divide the loan contain interest; round ones
+ * may end with a smaller one.
+ */
+export function loansWithoutInterest({ end }: { end: string }): CloseFinding[] {
+  const findings = [...loanEntries(end)].flatMap(([code, entries]): CloseFinding[] => {
+    if (entries.some(({ lines }) => lines.some((line) => isCost(line.acc)))) return [];
+    const moved = entries.map((entry) => ({
+      entry,
+      amount: r2(entry.lines.reduce((total, { acc, dr, cr }) => total + (acc === code ? (cr || 0) - (dr || 0) : 0), 0)),
+    }));
+    const [loan, ...others] = moved.filter(({ amount }) => amount > 0);
+    const instalment = -(moved.findLast(({ amount }) => amount < 0)?.amount ?? 0);
+    const paid = moved.filter(({ amount }) => amount === -instalment);
+    if (!loan || others.length || paid.length < 2) return [];
+    const times = Math.round(loan.amount / instalment);
+    const isEven = Math.abs(loan.amount - times * instalment) <= times * smallestUnit();
+    const isRound = instalment % (curDP() === 3 ? 1 : 10) === 0;
+    if (isEven || isRound) return [];
+    const numbers = paid.slice(-5).map(({ entry }) => ltr(entry.no));
+    return [
+      {
+        id: `interest-${code}`,
+        sev: 'warn',
+        t: `${L('أقساط قرض بلا تكلفة تمويل: ', 'Loan instalments without interest: ')}${accLabel(code)}`,
+        d: L(
+          `القسط ${ltr(fmt(instalment))} لا يقسم القرض ${ltr(fmt(loan.amount))} بالتساوي، ففيه فائدة أو ربح للبنك. خذ المبلغ من جدول الأقساط وسجّله بقيد يومية: مدين حساب تكلفة تمويل، ودائن ${accLabel(code)}. القيود: ${numbers.join('، ')}`,
+          `Instalments of ${fmt(instalment)} don't divide the loan of ${fmt(loan.amount)}, so they contain interest or profit of the bank. Take it from the schedule of the loan, and enter it as a journal entry: debit a financing cost, credit ${accLabel(code)}. Entries: ${numbers.join(', ')}`,
+        ),
+        go: 'journal',
+      },
+    ];
+  });
+  return findings.length && !hasInterest() ? findings : [];
+}
