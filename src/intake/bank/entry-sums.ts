@@ -43,6 +43,7 @@ const NONE = groupOf([]);
 /** What no line stands for yet, by account, direction, party (or any) and day. */
 export class Waiting {
   readonly #days = new Map<string, Group>();
+  readonly #upTo = new Map<string, readonly Group[]>();
   readonly #around = new Map<string, readonly string[]>();
 
   static *in({ books, found }: Compared, from: string, to: string): Generator<void, Waiting> {
@@ -79,10 +80,19 @@ export class Waiting {
     return dates.map((day) => this.on(account, received, party, day));
   }
 
+  /** The days whose entries a line may stand for. */
+  upTo(account: string, received: boolean, party: string, date: string): readonly Group[] {
+    const key = joined(account, String(received), party, date);
+    const dayOf = (_: unknown, day: number): Group => this.on(account, received, party, addDays(date, day - BEFORE));
+    const days = this.#upTo.get(key) ?? Array.from({ length: BEFORE + 1 }, dayOf);
+    this.#upTo.set(key, days);
+    return days;
+  }
+
   use(account: string, used: readonly BankBookItem[]): void {
     for (const key of new Set(used.flatMap((item) => Waiting.#keysOf(account, item)))) {
-      const left = this.#days.get(key)?.items.filter((item) => !used.includes(item)) ?? [];
-      this.#days.set(key, groupOf(left));
+      const day = this.#days.get(key);
+      if (day) Object.assign(day, groupOf(day.items.filter((item) => !used.includes(item))));
     }
   }
 }
@@ -113,19 +123,16 @@ export const partOf = ({ entry, amt, of }: BankBookItem): BankPart => ({ je: ent
 
 /** Lines for several entries. */
 function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, waiting: Waiting): Generator<void, void> {
-  const daysTo = new Map<string, string[]>();
   for (const read of lines) {
     yield;
     const { line, text } = read;
     const { acc, amt, date } = line;
-    const dates = daysTo.get(date) ?? Array.from({ length: BEFORE + 1 }, (_, day) => addDays(date, day - BEFORE));
-    daysTo.set(date, dates);
-    if (found.has(line.id) || !dates.some((day) => waiting.on(acc, amt > 0, '', day).total)) continue;
+    if (found.has(line.id) || !waiting.upTo(acc, amt > 0, '', date).some(({ total }) => total)) continue;
     const { parties, documents, isAwaited } = namedIn(read, sideOf(amt));
     if (documents.size) continue;
     const [party = ''] = parties;
     const mayKeep = amt > 0 && !party && !isAwaited && !isCashDeposit(amt, text);
-    const days = dates.map((day) => waiting.on(acc, amt > 0, party, day));
+    const days = waiting.upTo(acc, amt > 0, party, date);
     const isFew = sum(days, ({ items }) => items.length) <= FEW;
     const single = isFew ? days.flatMap(({ items }) => items.map((item) => groupOf([item]))) : [];
     const rowIn = (groups: readonly Group[], mostKept = 0): Row | undefined => rowOf(Math.abs(amt), groups, mostKept);
