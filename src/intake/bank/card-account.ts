@@ -73,7 +73,9 @@ export const revenueTwice = readOnce((account = ''): Readonly<Voucher>[] => {
   if (!cardReceipts().length || !S.bankLines.some((line) => line.acc === account && revenueOf(line))) return [];
   const payments = paymentsOn(account);
   const days = paidDays(payments);
-  const known = new Set(days.filter(({ isWhole, sold }) => isWhole || (areWhole(days) && sold > 0)).map(({ date }) => date));
+  if (!areWhole(days)) return [];
+  // Much less than the sales of these days, such as a bonus on a card, is no payment for them.
+  const known = new Set(days.flatMap(({ date, sold, kept }) => (sold > 0 && kept < sold / 2 ? [date] : [])));
   return payments.flatMap((line) => (known.has(line.date) && revenueOf(line)) || []);
 });
 
