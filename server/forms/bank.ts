@@ -44,6 +44,7 @@ const suggestion = formOf<BankSuggestion>()({
   ct: maybe.text,
   acc: maybe.text,
   alloc: z.array(formOf<VoucherAlloc>()({ doc: text, amt: amount })).nullish(),
+  fee: maybe.amount,
   conf: maybe.amount,
   src: maybe.text,
   inFull: maybe.flag,

@@ -12,9 +12,9 @@ import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, isVoid, itemsOn, leftOf } from './bank-book.ts';
 import { type Keyword, keywordsOf } from './bank-keywords.ts';
 import { type Context, SOURCES } from './bank-sources.ts';
-import { type CardsOnTheWay, cardsOnTheWay, paymentsFor, payoutsOf, takePayment } from './card-payments.ts';
+import { type CardsOnTheWay, cardsOnTheWay, otherPayouts, paymentsFor, payoutsOf, takePayment } from './card-payments.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import { isRefund, mayPaySale, namesCards } from './card-sales.ts';
+import { customerOf, isRefund, mayPaySale, namesCards } from './card-sales.ts';
 import { cashBoxes } from './cash-deposits.ts';
 import { staffNames } from './employee-payments.ts';
 import {
@@ -134,7 +134,9 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
   }
   for (const [customer, own] of byCustomer) {
     yield;
-    for (const [id, payout] of payoutsOf(customer, own, left)) found.set(id, payout);
+    const payouts = payoutsOf(customer, own, left);
+    for (const [id, payout] of payouts) found.set(id, payout);
+    if (payouts.length) left.items = left.items.filter((item) => customerOf(item) !== customer);
   }
   const payments = paymentsFor(left, unnamed);
   for (const line of unnamed) {
@@ -143,9 +145,11 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
       const matched = new Set([...found.values()].flatMap(({ je, parts = [] }) => [je, ...parts.map((part) => part.je)]));
       return [...(books.get(line.acc)?.values() ?? [])].flat().filter(({ entry }) => !matched.has(entry.id));
     };
-    const payment = payments.has(line.id) && takePayment(line, payments.get(line.id), left, waiting);
+    const payment = payments.days.has(line.id) && takePayment(line, payments.days.get(line.id), left, waiting);
     if (payment) found.set(line.id, payment);
   }
+  const others = unnamed.filter(({ id }) => !found.has(id));
+  for (const [id, payout] of otherPayouts(others, payments, left)) found.set(id, payout);
   // The cashier may have taken a transfer for a card payment.
   yield* findCardSales(
     open.filter(({ line, text }) => !found.has(line.id) && mayPaySale(line, text)),

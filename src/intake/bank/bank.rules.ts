@@ -65,6 +65,8 @@ export interface BankSuggestion {
   alloc?: VoucherAlloc[];
   /** Whether the user takes what the amount and its parts differ by for an exchange difference. */
   inFull?: boolean;
+  /** For card sales that a company has paid for customers: what it has kept. */
+  fee?: number;
   /** Confidence from 0 to 1. */
   conf?: number;
   /** Where it comes from, a key of `SRC_T`. */

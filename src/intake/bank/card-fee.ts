@@ -1,6 +1,5 @@
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
-import { joined } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { openBooks } from '../../ledger/lookups.ts';
@@ -25,27 +24,35 @@ function keptOn(dates: ReadonlySet<string>, paid: readonly Paid[]): number {
   return sum(paid, ({ date, amount, kept, isWhole }) => (dates.has(date) ? (isWhole ? kept : r2(amount * share)) : 0));
 }
 
-/** Enters what the bank has kept of the card payments of a statement, when the first of them is posted. */
-export function enterCardFee({ st, acc, sug }: Readonly<BankLine>): void {
+/** What the bank has kept of the card payments of a statement, and the date of the last one. */
+function keptOf({ st, acc }: Readonly<BankLine>, account: string): Pick<VoucherInput, 'date' | 'amount'> {
+  const isPayment = ({ acc: own, status, sug }: Readonly<BankLine>): boolean =>
+    own === acc && status !== 'ignored' && sug?.acc === account && !sug.je && sug.fee === undefined;
+  const payments = S.bankLines.filter(isPayment);
+  const dates = payments.flatMap((line) => (line.st === st ? [line.date] : [])).sort();
+  const since = addDays(dates[0] ?? '', -31);
+  const paid = paidDays(payments.filter(({ date }) => date >= since));
+  return { date: dates.at(-1) ?? '', amount: keptOn(new Set(dates), paid) };
+}
+
+/**
+ * Enters what was kept of card payments: by the bank for all payments of a statement, when the first of them is posted, by others for
+ * each payment.
+ */
+export function enterCardFee(line: Readonly<BankLine>): void {
+  const { id, st, date, sug } = line;
   const [account, counterAcc] = [openBooks.role(CARD_ROLE), openBooks.role('bank_chg')];
   if (!account || !counterAcc || sug?.acc !== account || sug.je || !can('purch.create')) return;
-  const cardFee = sug.ct ? joined(st, sug.ct) : st;
+  const cardFee = sug.fee === undefined ? st : id;
   const isFee = (voucher: unknown): boolean => (voucher as Partial<Voucher> | null)?.cardFee === cardFee;
   if (S.vouchers.some(isFee) || S.requests.some(({ status, payload }) => status === 'pending' && isFee(payload))) return;
 
-  const payments = S.bankLines.filter(
-    (line) =>
-      line.acc === acc && line.status !== 'ignored' && line.sug?.acc === account && line.sug.ct === sug.ct && !line.sug.je,
-  );
-  const dates = payments.flatMap((line) => (line.st === st ? [line.date] : [])).sort();
-  const since = addDays(dates[0] ?? '', -31);
-  const kept = keptOn(new Set(dates), paidDays(payments.filter(({ date }) => date >= since)));
-  if (kept < halfUnit()) return;
+  const kept = sug.fee === undefined ? keptOf(line, account) : { date, amount: sug.fee };
+  if (kept.amount < halfUnit()) return;
   const fee: VoucherInput = {
     kind: 'pay',
-    date: dates.at(-1) ?? '',
+    ...kept,
     method: account,
-    amount: kept,
     counterAcc,
     memo: L('عمولة البنك على مبيعات البطاقات', "The bank's commission on card sales"),
     cardFee,

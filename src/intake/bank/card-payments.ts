@@ -1,24 +1,28 @@
 import { S } from '../../kernel/state.ts';
 import { listed } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
+import { joined } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { acc, openBooks, voucher } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankSuggestion } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
 import {
   areWhole,
+  byDay,
   cardItems,
   cardPayments,
   customerOf,
   MOST_KEPT,
   type Paid,
   paidDays,
-  payerOf,
+  payerIn,
   salesByDay,
 } from './card-sales.ts';
 import { UNSURE } from './entry-matches.ts';
+import { addTo } from './line-names.ts';
 
 /** Suggestions for bank lines that pay card sales from their own account. */
 
@@ -46,29 +50,73 @@ export function cardsOnTheWay(lines: readonly Readonly<BankLine>[]): CardsOnTheW
   };
 }
 
-/** The payments of the bank by their ids, with what was entered for their day. */
-export function paymentsFor({ items }: CardsOnTheWay, unnamed: readonly Readonly<BankLine>[]): Map<string, Paid | undefined> {
+/** What the bank pays for card sales. */
+interface CardPayments {
+  /** What was entered for the day of each payment, by the id of its line. */
+  days: Map<string, Paid | undefined>;
+  /** The sales by day that the bank has left out, as somebody else pays them. */
+  leftOut: Map<string, number>;
+}
+
+/** The sales that payments leave out, where these are known to be for whole days. */
+function leftOutBy(days: readonly Paid[], sales: ReadonlyMap<string, number>): Map<string, number> {
+  const whole = days.filter(({ isWhole }) => isWhole);
+  const share = sum(whole, ({ kept }) => kept) / sum(whole, ({ amount }) => amount);
+  const [first = '', last = ''] = [days[0]?.from, days.at(-1)?.to];
+  const isPaid = (date: string): boolean => days.some(({ from, to }) => date >= from && date <= to);
+  return new Map([
+    ...[...sales].filter(([date]) => date > first && date < last && !isPaid(date)),
+    ...days.flatMap(({ to, amount, kept, isWhole }): [string, number][] =>
+      isWhole || kept <= 0 ? [] : [[to, r2(kept - amount * share)]],
+    ),
+  ]);
+}
+
+export function paymentsFor({ items }: CardsOnTheWay, unnamed: readonly Readonly<BankLine>[]): CardPayments {
   const renewed = new Set(unnamed.map(({ id }) => id));
   const [first = ''] = unnamed.map(({ date }) => date).sort();
   const since = addDays(first, -31);
   const earlier = S.bankLines.filter(({ id, date, sug }) => date >= since && !sug?.ct && !sug?.je && !renewed.has(id));
   const payments = cardPayments([...earlier, ...unnamed.map((line) => ({ ...line, sug: null }))]);
-  const days = paidDays(payments, salesByDay(payments, items));
+  const sales = salesByDay(payments, items);
+  const days = paidDays(payments, sales);
   // Earlier payments were for sales on the bank account.
   const isKnown = areWhole(days.filter(({ sold }) => sold > 0));
   const byDate = new Map(days.map((day) => [day.date, isKnown ? day : { ...day, isWhole: false, kept: 0 }]));
-  return new Map(payments.map(({ id, date }) => [id, byDate.get(date)]));
+  return {
+    days: new Map(payments.map(({ id, date }) => [id, byDate.get(date)])),
+    leftOut: isKnown ? leftOutBy(days, sales) : new Map(),
+  };
 }
 
-/** Finds what a customer has paid for card sales that were entered as its own, as for companies that let people pay in instalments. */
+/** The most that others keep who pay for customers, such as companies that let them pay in instalments. */
+const MOST_KEPT_BY_OTHERS = 0.1;
+
+/** Finds which of these lines pay card sales for customers, after earlier payments of the same company. */
+function payoutsIn(
+  lines: readonly Readonly<BankLine>[],
+  earlier: readonly Readonly<BankLine>[],
+  sales: ReadonlyMap<string, number>,
+  suggestion: BankSuggestion,
+  fewest: number,
+): [id: string, BankSuggestion][] {
+  const days = paidDays([...earlier, ...lines], sales, MOST_KEPT_BY_OTHERS).filter(({ isWhole }) => isWhole);
+  if (days.length < fewest) return [];
+  const kept = new Map(days.map((day) => [day.date, day.kept]));
+  return lines.flatMap(({ id, date }) => (kept.has(date) ? [[id, { ...suggestion, fee: kept.get(date) ?? 0 }]] : []));
+}
+
+/** Finds what a company has paid for card sales that were entered in its name. */
 export function payoutsOf(
   ct: string,
   lines: readonly Readonly<BankLine>[],
   { account, items }: CardsOnTheWay,
-): Map<string, BankSuggestion> {
+): [id: string, BankSuggestion][] {
   const own = items.filter((item) => customerOf(item) === ct);
-  if (!own.length) return new Map();
-  const suggestion: BankSuggestion = {
+  if (!own.length) return [];
+  const renewed = new Set(lines.map(({ id }) => id));
+  const earlier = S.bankLines.filter(({ id, sug }) => sug?.fee !== undefined && sug.ct === ct && !renewed.has(id));
+  const suggestion = {
     kind: 'transfer',
     acc: account,
     ct,
@@ -77,11 +125,34 @@ export function payoutsOf(
     why: 'يدفع مبيعات البطاقات المسجلة باسمه في نقطة البيع',
     whyEn: 'Pays card sales that the till has entered in its name',
   };
+  return payoutsIn(lines, earlier, byDay(own), suggestion, 1);
+}
+
+/** Finds what somebody has paid for card sales that the bank has left out. */
+export function otherPayouts(
+  lines: readonly Readonly<BankLine>[],
+  { leftOut }: CardPayments,
+  { account }: CardsOnTheWay,
+): [id: string, BankSuggestion][] {
+  if (!leftOut.size) return [];
   const renewed = new Set(lines.map(({ id }) => id));
-  const earlier = S.bankLines.filter((line) => payerOf(line) === ct && !renewed.has(line.id));
-  const payments = [...earlier, ...lines.map((line) => ({ ...line, sug: suggestion }))];
-  const whole = new Set(paidDays(payments, salesByDay(payments, own)).flatMap(({ date, isWhole }) => (isWhole ? [date] : [])));
-  return new Map(lines.flatMap(({ id, date }) => (whole.has(date) ? [[id, suggestion]] : [])));
+  const since = [...leftOut.keys()].sort()[0] ?? '';
+  const earlier = S.bankLines.filter(({ id, amt, date }) => amt > 0 && date >= since && !renewed.has(id));
+  const payerOf = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, payerIn(bNorm(desc)));
+  const before = new Map<string, Readonly<BankLine>[]>();
+  for (const line of earlier) addTo(before, payerOf(line), line);
+  const byPayer = new Map<string, Readonly<BankLine>[]>();
+  for (const line of lines) addTo(byPayer, payerOf(line), line);
+  const suggestion = {
+    kind: 'transfer',
+    acc: account,
+    src: 'pattern',
+    conf: UNSURE,
+    why: 'يدفع مبيعات بطاقات لم يدفعها البنك، مثل البيع بالتقسيط',
+    whyEn: 'Pays card sales that the bank has not paid, such as those in instalments',
+  };
+  // A single payment may come to such sales by chance.
+  return [...byPayer].flatMap(([payer, own]) => payoutsIn(own, before.get(payer) ?? [], leftOut, suggestion, 2));
 }
 
 /** The receipts for invoices that customers have paid by card, if they explain what a payment has above the card sales. */

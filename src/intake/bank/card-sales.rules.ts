@@ -11,7 +11,7 @@ export const CARD_ROLE = 'card_clear';
 
 declare module '../../ledger/records.ts' {
   interface Voucher {
-    /** For the commission that was kept of card payments: the bank statement with them, and the customer who has paid, if any. */
+    /** For the commission that was kept of card payments: the bank statement with them, or the line of a payment by others than the bank. */
     cardFee?: string;
   }
 }

@@ -241,6 +241,21 @@ test('a company for instalments pays the sales in its name, and keeps more than 
   expect([cards, role('bank_chg'), role('ar')].map((account) => bal(account))).toEqual([0, 33, 0]);
 });
 
+test('whoever pays the card sales that the bank leaves out lets customers pay in instalments', () => {
+  separateCards(BANK);
+  for (const [at, prices] of [[100, 300], [200], [400, 500], [100], [100], [100], [100]].entries()) sell(at + 1, ...prices);
+  const paid = [99, 198, 396, 99, 99, 99, 99].map((amt, at): Line => [at + 2, 'MADA POS', amt]);
+  receive(...paid, [3, 'LUMINA 7731', 282], [5, 'LUMINA 80', 470]);
+  const cards = role('card_clear');
+  expect(proposals().slice(-2)).toEqual([
+    [cards, 0.75],
+    [cards, 0.75],
+  ]);
+  completed(approveConfident(BANK));
+  for (const line of S.bankLines.slice(-2)) bPost(line);
+  expect([bal(cards), bal(role('bank_chg'))]).toEqual([0, 59]);
+});
+
 test('payments for card sales that were entered as revenue are named until they are cancelled', () => {
   sell(1, 100);
   sell(2, 200);

@@ -50,8 +50,6 @@ export const isRefund = ({ amt }: Readonly<BankLine>, text: string): boolean =>
 
 /** The most that banks keep of card payments. */
 export const MOST_KEPT = 0.04;
-/** The most that others keep who pay for customers, such as companies for instalments. */
-const MOST_KEPT_BY_OTHERS = 0.1;
 /** The days from the last sale to its payment, the usual one first. */
 const DELAYS = [1, 0, 2, 3];
 const LONGEST_BREAK = 7;
@@ -84,8 +82,14 @@ export function cardItems(account = ''): BankBookItem[] {
 
 export const customerOf = ({ entry }: BankBookItem): string => entry.lines.find(({ ct }) => ct)?.ct ?? '';
 
-/** Whoever pays for card sales that were entered as its own. The bank doesn't pay these. */
-export const payerOf = ({ sug }: Readonly<BankLine>): string => (sug?.kind === 'transfer' && sug.ct) || '';
+/** Whoever pays for card sales that were entered in its name. The bank doesn't pay these. */
+const payerOf = ({ sug }: Readonly<BankLine>): string | undefined => (sug?.kind === 'transfer' ? sug.ct : undefined);
+
+export function byDay(items: readonly BankBookItem[]): Map<string, number> {
+  const days = new Map<string, number>();
+  for (const { entry, amt } of items) days.set(entry.date, r2((days.get(entry.date) ?? 0) + amt));
+  return days;
+}
 
 /** The card sales by day, less refunds, with the invoices that these lines also pay. What other lines stand for is left out. */
 export function salesByDay(lines: readonly Readonly<BankLine>[], items = cardItems()): Map<string, number> {
@@ -93,22 +97,21 @@ export function salesByDay(lines: readonly Readonly<BankLine>[], items = cardIte
   const alone = new Set(
     S.bankLines.flatMap((line) => (payments.has(line.id) ? [] : [line.sug?.je, ...takenBy(line).map(({ je }) => je)])),
   );
-  const payers = new Set(S.bankLines.map(payerOf).filter(Boolean));
-  const [payer = ''] = lines.map(payerOf);
-  const isTheirs = (customer: string): boolean => (payer ? customer === payer : !payers.has(customer));
-  const days = new Map<string, number>();
-  const add = (date: string, amount: number): unknown => days.set(date, r2((days.get(date) ?? 0) + amount));
-  for (const item of items) if (!alone.has(item.entry.id) && isTheirs(customerOf(item))) add(item.entry.date, item.amt);
-  for (const { sug } of lines) for (const { je, amt } of sug?.parts ?? []) add(entry(je)?.date ?? '', amt);
-  return days;
+  const payers = new Set(S.bankLines.map(payerOf));
+  const sales = items.filter((item) => !alone.has(item.entry.id) && !payers.has(customerOf(item)));
+  const invoices = lines.flatMap(({ sug }) => sug?.parts ?? []).map(({ je, amt }) => ({ entry: entry(je), amt }));
+  return byDay([...sales, ...invoices.filter((item): item is BankBookItem => !!item.entry)]);
 }
 
 /**
  * The days that the bank has paid with these lines. It is assumed to pay after the same delay each time: the one with which the most
  * payments equal the sales of whole days, less a commission.
  */
-export function paidDays(lines: readonly Readonly<BankLine>[], sales = salesByDay(lines)): Paid[] {
-  const mostKept = lines.some(payerOf) ? MOST_KEPT_BY_OTHERS : MOST_KEPT;
+export function paidDays(
+  lines: readonly Readonly<BankLine>[],
+  sales: ReadonlyMap<string, number> = salesByDay(lines),
+  mostKept = MOST_KEPT,
+): Paid[] {
   const payments = new Map<string, number>();
   for (const { date, amt } of [...lines].sort(inDateOrder)) payments.set(date, r2((payments.get(date) ?? 0) + amt));
   const paidWith = (delay: number): Paid[] => {
@@ -149,7 +152,7 @@ export function areWhole(paid: readonly Paid[]): boolean {
 }
 
 /** The text of a line without its numbers: the same each time somebody pays. */
-const payerIn = (text: string): string =>
+export const payerIn = (text: string): string =>
   text
     .replace(/[\p{L}\d]*\d[\p{L}\d]*/gu, '')
     .replace(/[^\p{L}]+/gu, ' ')
@@ -162,7 +165,7 @@ function soldBetween(sales: ReadonlyMap<string, number>, from: string, to: strin
 }
 
 /** Whether payments are for whole days of card sales, one after the other. */
-function isPaymentCompany(own: readonly Readonly<BankLine>[], sales: Map<string, number>): boolean {
+function isPaymentCompany(own: readonly Readonly<BankLine>[], sales: ReadonlyMap<string, number>): boolean {
   const dates = own.map(({ date }) => date).sort();
   // Most payers have nothing to do with card sales, and the comparison by day takes long.
   const least = soldBetween(sales, dates[0] ?? '', dates.at(-1) ?? '') / 4;
