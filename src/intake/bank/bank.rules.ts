@@ -187,7 +187,9 @@ addBookRule('bank amount', {
     if (line?.status !== 'done') return undefined;
     const parts = takenBy(line);
     const isInBooks = parts.every((part) => holds(books.find('entries', part.je), line.acc, part));
-    return parts.length && isInBooks && sum(parts, ({ amt }) => amt) === r2(line.amt)
+    const own = ownOf(line);
+    const isOwn = !own || books.find('vouchers', books.find('entries', own.je)?.src?.id ?? '')?.bankLine === id;
+    return parts.length && isInBooks && isOwn && sum(parts, ({ amt }) => amt) === r2(line.amt)
       ? undefined
       : { ar: 'لا يوجد قيد بمبلغ هذه الحركة على حساب البنك', en: 'No entry has the amount of this line on the bank account' };
   },

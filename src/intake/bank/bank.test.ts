@@ -883,6 +883,29 @@ describe('two users at once', () => {
     expect(checkBooks(S)).toEqual([]);
   });
 
+  test.each<[title: string, amount: number, parts: [amount: number, whole?: number][], refused: string[]]>([
+    ['all of it', 900, [[900]], []],
+    ['a part', 600, [[600, 900]], []],
+    ['more than it has', 901, [[901, 900]], ['bank amount', 'bank entry']],
+    ['all of it twice', 1800, [[900], [900]], ['bank entry']],
+    ['less than the line', 950, [[900]], ['bank amount']],
+    ['a whole amount that it does not have', 600, [[600, 1000]], ['bank amount']],
+    ['less a payment that is no voucher of the line', 500, [[900], [-400]], ['bank amount']],
+  ])('a page may upload a line that takes of an entry: %s', (_, amount, taken, refused) => {
+    const entries = new Map([900, -400].map((amt) => [amt > 0, post('2026-07-01', BANK, '4101', amt)]));
+    imported([{ amt: amount }]);
+    const link = () => {
+      const parts = taken.map(([amt, of]) => ({
+        je: entries.get(amt > 0)?.id ?? '',
+        amt,
+        ...(of && { of }),
+        ...(amt < 0 && { own: true }),
+      }));
+      Object.assign(line(0), { status: 'done', how: { t: 'match', je: parts[0]?.je, no: '', parts } });
+    };
+    expect(refusedAfter(() => undefined, link)).toEqual(refused);
+  });
+
   test('neither post the same line, nor match the same entry, nor import the same transaction', () => {
     const typed = post('2026-07-01', BANK, '4101', 10).id;
     const salaries = post('2026-07-01', '2104', BANK, 900).id;
