@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { setClock } from '../../kernel/clock.ts';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { role } from '../../ledger/lookups.ts';
@@ -59,4 +60,8 @@ test('a receipt is asked about when a count has found its goods in the week befo
   expect(asked(0, { lines: both })).toMatch('19 of Pipe, 6 of Bolt.');
   const others = [{ date: '2026-07-16' }, { wh: 'WH-02' }, { kind: 'dn' }, { lines: [{ item: 'BOLT', qty: 0 }] }] as const;
   expect([asked(60), ...others.map((more) => asked(20, more as Partial<StockInput>))]).toEqual(['', '', '', '', '']);
+  // The next delivery is another one.
+  setClock(() => Date.parse(`${TODAY}T13:00:00Z`));
+  postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 20, cost: 4 }] });
+  expect(asked(20)).toBe('');
 });

@@ -4,7 +4,7 @@ import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { daysBetween, todayISO } from '../../ledger/dates.ts';
 import { bill, contact, item, project, role, sale, stockDoc } from '../../ledger/lookups.ts';
-import { fmt, fmtQ, r4, sumQty, unitDecimals } from '../../ledger/money.ts';
+import { fmt, fmtQ, r4, sum, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { openDate } from '../../ledger/posting/posting.ts';
 import { comesIn } from '../../ledger/posting/stock-entry.ts';
@@ -298,22 +298,26 @@ const LATE = 7;
 
 /** What to ask about goods that a count has found before their receipt was entered: it would bring them in again. */
 export function foundQuestion({ kind, wh, date, lines }: Pick<StockInput, 'kind' | 'wh' | 'date' | 'lines'>): string {
-  const linesOf = (all: readonly StockDocLine[], id: string): StockDocLine[] => all.filter((line) => line.item === id);
-  const items = [...new Set(lines.map((line) => line.item))];
+  if (kind !== 'grn') return '';
+  const pieces = (d: Pick<StockInput, 'lines'>, id: string): number => sumQty(d.lines.filter((line) => line.item === id));
   // A first count finds everything.
   const isRecent = (d: Readonly<StockDoc>): boolean =>
     !!d.countId && !d.adjAcc && d.status === 'posted' && d.wh === wh && daysBetween(d.date, date) <= LATE;
-  const counts = kind === 'grn' ? S.stockDocs.filter((d) => isRecent(d) && items.some((id) => linesOf(d.lines, id).length)) : [];
-  const found = items.flatMap((id) => {
-    const [more, qty] = [sumQty(counts.flatMap((count) => linesOf(count.lines, id))), sumQty(linesOf(lines, id))];
-    const isLike = more > 0 && more >= qty / 2 && more <= qty * 2;
-    return isLike ? [L(`${fmtQ(more)} من ${nm(item(id))}`, `${fmtQ(more)} of ${nm(item(id))}`)] : [];
+  const counts = S.stockDocs.filter((d) => isRecent(d) && lines.some(({ item }) => pieces(d, item)));
+  const [last] = counts.slice(-1);
+  if (!last) return '';
+  const since = S.stockDocs.filter((d) => d.kind === 'grn' && d.status === 'posted' && d.wh === wh && d.created > last.created);
+  const found = [...new Set(lines.map(({ item }) => item))].flatMap((id) => {
+    const more = sum(counts, (count) => pieces(count, id));
+    const isLike = (d: Pick<StockInput, 'lines'>): boolean => more > 0 && more >= pieces(d, id) / 2 && more <= pieces(d, id) * 2;
+    // The question was asked when the first such receipt was entered.
+    if (!isLike({ lines }) || since.some(isLike)) return [];
+    return [L(`${fmtQ(more)} من ${nm(item(id))}`, `${fmtQ(more)} of ${nm(item(id))}`)];
   });
   if (!found.length) return '';
-  const day = counts.at(-1)?.date ?? '';
   return L(
-    `وجد الجرد بتاريخ ${ltr(day)} أكثر مما في الدفاتر: ${listed(found)}. إذا كانت الزيادة من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد. هل تريد الترحيل؟`,
-    `The count of ${day} found more than the books had: ${listed(found)}. If that is from this receipt, it counts twice: take it out with a stock adjustment after posting. Post it?`,
+    `وجد الجرد بتاريخ ${ltr(last.date)} أكثر مما في الدفاتر: ${listed(found)}. إذا كانت الزيادة من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد. هل تريد الترحيل؟`,
+    `The count of ${last.date} found more than the books had: ${listed(found)}. If that is from this receipt, it counts twice: take it out with a stock adjustment after posting. Post it?`,
   );
 }
 
