@@ -10,13 +10,14 @@ import { acc, openBooks, voucher } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { openDate, postEntry } from '../../ledger/posting/posting.ts';
 import type { Voucher } from '../../ledger/records.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import { addClearingAccount } from '../../trading/collecting/payment-links.ts';
 import { PS, savePosSettings } from '../../trading/till/till-settings.ts';
 import { amountKey, type BankLine } from './bank.rules.ts';
 import { bLinked, inDateOrder } from './bank-book.ts';
 import { CARD_ROLE, moveMark } from './card-sales.rules.ts';
-import { areWhole, cardPayments, paidDays } from './card-sales.ts';
+import { areWhole, cardPayments, paidDays, payerIn } from './card-sales.ts';
 import { cardReceipts } from './moved-cards.ts';
 
 /** The account of the card payments on their way, for companies whose till has entered card sales on the bank account. */
@@ -68,15 +69,23 @@ function revenueOf({ date, how }: Readonly<BankLine>): Readonly<Voucher> | undef
   return acc(receipt?.counterAcc)?.type === 'revenue' ? receipt : undefined;
 }
 
-/** The receipts that have entered card payments of the bank as revenue, although the till had entered the sales. */
+/** The receipts that have entered payments for card sales as revenue, although the till had entered the sales. */
 export const revenueTwice = readOnce((account = ''): Readonly<Voucher>[] => {
-  if (!cardReceipts().length || !S.bankLines.some((line) => line.acc === account && revenueOf(line))) return [];
-  const payments = paymentsOn(account);
-  const days = paidDays(payments);
-  if (!areWhole(days)) return [];
+  const [sale] = cardReceipts();
+  const entered = S.bankLines.filter((line) => line.acc === account && revenueOf(line));
+  if (!sale || !entered.length) return [];
+  const payments = new Set(paymentsOn(account));
+  const days = paidDays([...payments]);
   // Much less than the sales of these days, such as a bonus on a card, is no payment for them.
   const known = new Set(days.flatMap(({ date, sold, kept }) => (sold > 0 && kept < sold / 2 ? [date] : [])));
-  return payments.flatMap((line) => (known.has(line.date) && revenueOf(line)) || []);
+  const isKnown = areWhole(days);
+  // Whoever pays for customers now has done so before.
+  const others = new Set(S.bankLines.flatMap(({ sug, desc }) => (sug?.fee === undefined ? [] : [payerIn(bNorm(desc))])));
+  return entered.flatMap((line) => {
+    const isOfBank = isKnown && payments.has(line) && known.has(line.date);
+    const isTwice = isOfBank || (line.date > sale.date && others.has(payerIn(bNorm(line.desc))));
+    return (isTwice && revenueOf(line)) || [];
+  });
 });
 
 export const revenueTwiceAdvice = (receipts: readonly Readonly<Voucher>[]): string => {

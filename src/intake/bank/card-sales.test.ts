@@ -252,7 +252,16 @@ test('whoever pays the card sales that the bank leaves out lets customers pay in
     [cards, 0.75],
   ]);
   completed(approveConfident(BANK));
-  for (const line of S.bankLines.slice(-2)) bPost(line);
+  const [first, second] = S.bankLines.slice(-2) as [BankLine, BankLine];
+  const found = first.sug;
+  first.sug = { src: 'user', conf: 1, kind: 'revenue', acc: '4101' };
+  for (const line of [first, second]) bPost(line);
+  const [receipt, ...others] = revenueTwice(BANK);
+  expect([receipt?.amount, others]).toEqual([282, []]);
+
+  cancelVoucher(receipt?.id ?? '');
+  first.sug = found;
+  bPost(first);
   expect([bal(cards), bal(role('bank_chg'))]).toEqual([0, 59]);
 });
 
