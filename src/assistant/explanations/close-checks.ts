@@ -37,6 +37,7 @@ import type { CloseFinding } from './close-finding.ts';
 import { untaxedDeposits } from './deposits.ts';
 import { dueEntries, unissued } from './due-checks.ts';
 import { unsettledLeavers } from './leavers-check.ts';
+import { leftOver } from './left-over.ts';
 import { loansWithoutInterest } from './loan-interest.ts';
 import { billedAhead, unspread } from './other-months.ts';
 import { paidAndBilled } from './paid-and-billed.ts';
@@ -683,6 +684,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   vatNumbers,
   drafts,
   bankLines,
+  leftOver,
   cardRevenue,
   // Assets that aren't registered yet come before the depreciation of the month.
   takeover,

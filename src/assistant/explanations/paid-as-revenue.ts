@@ -7,7 +7,7 @@ import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { customerAccounts } from '../../ledger/balances/party-accounts.ts';
-import { addDays } from '../../ledger/dates.ts';
+import { addDays, NO_END } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { acc, contact } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, smallestUnit, sum } from '../../ledger/money.ts';
@@ -56,6 +56,15 @@ const isRevenue = (voucher: Readonly<Voucher>): boolean =>
   voucher.status === 'posted' &&
   !voucher.ct &&
   counterLinesOf(voucher).every(({ acc: code }) => acc(code)?.type === 'revenue');
+
+/** The bank lines that were entered as revenue, by their receipts. Card payments are left out: the till knows its sales. */
+export const revenueFromBank = (from = '', to = NO_END): Map<Readonly<Voucher>, Readonly<BankLine>> =>
+  new Map(
+    S.vouchers.flatMap((voucher) => {
+      const line = voucher.date >= from && voucher.date <= to && isRevenue(voucher) ? bLine(voucher.bankLine) : undefined;
+      return line && !isCardPayment(line) ? [[voucher, line]] : [];
+    }),
+  );
 
 function receiptsOf(lines: ReadonlyMap<Readonly<Voucher>, Readonly<BankLine>>): Receipt[] {
   const side = completed(sideFor(true, new Map()));
@@ -123,12 +132,7 @@ interface Month {
 
 export function paidAsRevenue({ month, end, isInMonth }: Month): CloseFinding[] {
   const [from, to] = [addDays(`${month}-01`, -DAYS), addDays(end, DAYS)];
-  const lines = new Map(
-    S.vouchers.flatMap((voucher) => {
-      const line = voucher.date >= from && voucher.date <= to && isRevenue(voucher) ? bLine(voucher.bankLine) : undefined;
-      return line && !isCardPayment(line) ? [[voucher, line]] : [];
-    }),
-  );
+  const lines = revenueFromBank(from, to);
   if (![...lines.keys()].some(isInMonth)) return [];
 
   let receipts = receiptsOf(lines);

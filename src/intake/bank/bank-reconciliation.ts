@@ -61,10 +61,16 @@ export function bRecData(account: string, date = ''): BankReconciliation {
   const isUndone = (item: BankBookItem): boolean =>
     (entry(item.entry.reversedBy)?.date ?? '') <= asOf && isVoid(account, item, cleared);
 
+  // The first balance may have the same day as the first line, also when it was typed as capital.
+  const [first] = all;
+  const broughtForward = typeof first?.bal === 'number' ? r2(first.bal - first.amt) : 0;
+  const isFirstBalance = ({ entry: { date, opening }, amt }: BankBookItem): boolean =>
+    date === start && (!!opening || (amt === broughtForward && !open.has(amt)));
+
   const posted = bookOn(account).filter((item) => item.entry.date <= asOf);
   const book = sum(posted, (item) => item.amt);
   const waiting = posted
-    .filter((item) => item.entry.date >= start && !isCleared(item) && !isUndone(item))
+    .filter((item) => item.entry.date >= start && !isFirstBalance(item) && !isCleared(item) && !isUndone(item))
     .flatMap((item) => leftOf(account, item, cleared) ?? []);
   const adjusted = r2(book - sum(waiting, (item) => item.amt) + sum(unposted, (line) => line.amt));
   return {

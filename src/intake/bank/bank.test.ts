@@ -816,6 +816,13 @@ describe('reconciliation', () => {
   });
 });
 
+test('a first balance of the day of the first line is no deposit on its way, also when it was typed as capital', () => {
+  post('2026-07-01', BANK, '3101', 900);
+  post('2026-07-01', BANK, '4101', 40);
+  imported([{ amt: -5, date: '2026-07-01', bal: 895 }]);
+  expect(bRecData(BANK)).toMatchObject({ book: 940, deposits: [{ amt: 40 }], unposted: [{ amt: -5 }], diff: 0 });
+});
+
 test('a transfer between two accounts explains itself on both, before and after its second line is posted', () => {
   const [out] = imported([{ amt: -100, bal: 900 }]);
   post('2026-06-01', BANK, '4101', 1000);

@@ -1,0 +1,68 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
+import { bPost, install } from '../../intake/bank/bank-posting.ts';
+import { S } from '../../kernel/state.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { as, newUser, openCompany, post } from '../../ledger/testing/testing.ts';
+import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { addClearingAccount } from '../../trading/collecting/payment-links.ts';
+import { leftOver } from './left-over.ts';
+
+const [BANK, REVENUE, COST] = ['1102', '4101', '5210'];
+
+beforeAll(install);
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = [];
+    d.requests = [];
+    d.users = [newUser('admin')];
+  });
+  as('admin');
+});
+
+type Line = [day: string, amt: number, account?: string, text?: string];
+
+/** Imports lines, and enters those with an account. */
+function imported(...lines: Line[]): void {
+  let bal = S.bankLines.at(-1)?.bal ?? 0;
+  const drafts = lines.map(([day, amt, , desc = ''], at) => {
+    bal += amt;
+    return { date: `2026-${day}`, desc, ref: `${at}`, amt, bal };
+  });
+  const added = newLines(BANK, drafts);
+  for (const [at, line] of added.entries()) line.sug = { kind: 'revenue', acc: lines[at]?.[2] ?? '', src: 'user', conf: 1 };
+  addStatement(added, { name: '' });
+  for (const line of added) if (line.sug?.acc) bPost(line);
+}
+
+const found = (): string[] => leftOver({ end: '2026-07-31' }).map(({ id, d }) => `${id} ${d.split('. ')[0]}`);
+
+test('names what the bank should have shown, once all lines before are posted', () => {
+  post('2026-07-02', BANK, REVENUE, 70);
+  post('2026-07-02', COST, BANK, 30);
+  post('2026-07-03', BANK, REVENUE, 44);
+  post('2026-07-03', REVENUE, BANK, 44);
+  postVoucher({ kind: 'rcpt', date: '2026-07-02', method: BANK, amount: 90, ct: 'cust', ref: '004417' });
+  imported(['07-01', 5, REVENUE], ['07-12', 6, REVENUE]);
+  expect(found()).toEqual([`left-${BANK} JV-00001 70.00`]);
+  imported(['07-20', 7, REVENUE]);
+  expect(found()).toEqual([`left-${BANK} JV-00001 70.00, JV-00002 (30.00)`]);
+  // An open line may be the payment.
+  imported(['07-10', -30]);
+  expect(found()).toEqual([`left-${BANK} JV-00001 70.00`]);
+});
+
+test('names card sales that have not reached the bank for two weeks, and the receipts that may be their payments', () => {
+  const cards = addClearingAccount('card_clear');
+  post('2026-07-01', cards, REVENUE, 1000);
+  imported(['07-08', 500, cards], ['07-09', 300, REVENUE, 'RINAD 1'], ['07-10', 170, REVENUE, 'RINAD 2']);
+  expect(found()).toEqual([]);
+  imported(['07-20', -1, COST]);
+  expect(leftOver({ end: '2026-07-31' })).toMatchObject([
+    { t: expect.stringContaining('500.00'), d: expect.stringContaining('cancel these receipts first: RV-00002, RV-00003') },
+  ]);
+  imported(['07-21', 600, cards]);
+  expect(found()).toEqual([expect.stringContaining('If a customer has paid an invoice by card')]);
+});

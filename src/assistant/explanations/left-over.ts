@@ -1,0 +1,154 @@
+import { type BankBookItem, itemsOn } from '../../intake/bank/bank-book.ts';
+import { payerIn } from '../../intake/bank/bank-keywords.ts';
+import { bRecData } from '../../intake/bank/bank-reconciliation.ts';
+import { CARD_ROLE } from '../../intake/bank/card-sales.rules.ts';
+import { addTo } from '../../intake/bank/line-names.ts';
+import { S } from '../../kernel/state.ts';
+import { L, ltr } from '../../kernel/texts.ts';
+import { addDays } from '../../ledger/dates.ts';
+import { accLabel, openBooks, role, voucher } from '../../ledger/lookups.ts';
+import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
+import type { Voucher } from '../../ledger/records.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
+import { cur } from '../../shell/cells.ts';
+import type { CloseFinding } from './close-finding.ts';
+import { revenueFromBank } from './paid-as-revenue.ts';
+
+/** Money that should have arrived by now: in the books, but not on the bank statement, or still on the account of card payments. */
+
+/** How many days the bank may take for money in, for payments, and for cheques. */
+const DAYS_IN = 7;
+const DAYS_OUT = 14;
+const DAYS_CHEQUE = 31;
+
+const DAYS_CARDS = 14;
+/** Payment links may be paid out monthly. */
+const DAYS_LINKS = 45;
+/** The share of card payments that is kept as a commission: by banks, and at most by companies that offer instalments. */
+const USUAL_FEE = 0.04;
+const HIGHEST_FEE = 0.15;
+
+const MOST_LISTED = 5;
+
+const voucherOf = ({ entry: { src } }: BankBookItem) => (src?.t === 'voucher' ? voucher(src.id) : undefined);
+
+/** Whether the bank should have shown an amount until a day. */
+function isLate(item: BankBookItem, until: string): boolean {
+  const isCheque = /^\d{4,}$/.test(voucherOf(item)?.ref ?? '');
+  return item.entry.date < addDays(until, -(isCheque ? DAYS_CHEQUE : item.amt > 0 ? DAYS_IN : DAYS_OUT));
+}
+
+function notOnStatement(account: string, end: string): CloseFinding[] {
+  const { asOf, start, deposits, cheques, unposted, diff } = bRecData(account);
+  // An open line may be the one of an earlier entry.
+  const until = unposted[0]?.date ?? asOf;
+  const waiting = [...deposits, ...cheques];
+  const isTakenBack = (item: BankBookItem): boolean => waiting.some(({ amt }) => amt === -item.amt);
+  const late = waiting.filter((item) => item.entry.date <= end && isLate(item, until) && !isTakenBack(item));
+  const go = { go: 'bankrec', f: ['bkacc', account] } as const;
+  if (late.length) {
+    const listed = late.slice(0, MOST_LISTED).map((item) => `${voucherOf(item)?.no ?? item.entry.no} ${fmt(item.amt)}`);
+    if (late.length > MOST_LISTED) listed.push('…');
+    return [
+      {
+        id: `left-${account}`,
+        sev: 'bad',
+        t: L(
+          `مبالغ في الدفاتر لم تظهر في كشف ${accLabel(account)}: ${ltr(fmt(sum(late, ({ amt }) => amt)))} ${cur()}`,
+          `Money in the books that the statement of ${accLabel(account)} doesn't show: ${fmt(sum(late, ({ amt }) => amt))} ${cur()}`,
+        ),
+        d: L(
+          `${listed.map(ltr).join('، ')}. إن كانت حركتها في الكشف قد سُجلت مرة أخرى فألغِ سندها الثاني، ثم اختر للحركة «قيد موجود». وما لم يمر بالبنك فألغه`,
+          `${listed.join(', ')}. If their lines on the statement were entered once more, cancel that second voucher, then choose “Existing entry” for the line. Cancel what never went through the bank`,
+        ),
+        ...go,
+      },
+    ];
+  }
+  if (unposted.length || !diff || Math.abs(diff) < halfUnit()) return [];
+  return [
+    {
+      id: `diff-${account}`,
+      sev: 'warn',
+      t:
+        L(`فرق بين الدفاتر وكشف ${accLabel(account)}: `, `The books differ from the statement of ${accLabel(account)}: `) +
+        `${fmt(diff)} ${cur()}`,
+      d: L(
+        `أدخل رصيد الحساب قبل ${ltr(start)} إن كان ناقصاً، واستورد ما ينقص بين الكشوف`,
+        `Enter the balance from before ${start} if it is missing, and import what is missing between the statements`,
+      ),
+      ...go,
+    },
+  ];
+}
+
+/** Receipts of one payer that were entered as revenue and come to an amount, less a commission. */
+function enteredBefore(owed: number): readonly string[] {
+  const byPayer = new Map<string, Readonly<Voucher>[]>();
+  for (const [receipt, { desc }] of revenueFromBank()) addTo(byPayer, payerIn(bNorm(desc)), receipt);
+  const isPaid = (receipts: readonly Readonly<Voucher>[]): boolean => {
+    const paid = sum(receipts, ({ amount }) => amount);
+    return paid <= owed + halfUnit() && paid >= owed * (1 - HIGHEST_FEE);
+  };
+  return ([...byPayer.values()].find(isPaid) ?? []).map(({ no }) => no);
+}
+
+function adviceFor(account: string, balance: number, received: number): string {
+  const label = accLabel(account);
+  if (balance < 0)
+    return L(
+      `إن دفع عميل فاتورة بالبطاقة فاختر ${label} في سند قبضها بدل البنك`,
+      `If a customer has paid an invoice by card, choose ${label} in its receipt instead of the bank`,
+    );
+  if (balance <= received * HIGHEST_FEE)
+    return L(
+      `إن كان الفرق عمولة فأدخل سند صرف من ${label} إلى ${accLabel(role('bank_chg'))}`,
+      `If this is a commission, enter a payment from ${label} to ${accLabel(role('bank_chg'))}`,
+    );
+  const receipts = enteredBefore(balance);
+  const cancel = L(
+    `. قد تكون دفعاتها مسجلة إيراداً، فألغِ هذه السندات أولاً: ${receipts.map(ltr).join('، ')}`,
+    `. Its payments may be entered as revenue, so cancel these receipts first: ${receipts.join(', ')}`,
+  );
+  const choose = L(
+    `إن دفعتها شركة تقسيط أو شركة مدفوعات فاختر لحركاتها في شاشة البنك الحساب ${label}`,
+    `If a payment company has paid them, choose ${label} for its lines on the bank page`,
+  );
+  return receipts.length ? choose + cancel : choose;
+}
+
+/** What customers have paid by card or link and the bank should have shown by now, or has shown without a payment. */
+function onTheWay(system: string, days: number, end: string): CloseFinding[] {
+  const account = openBooks.role(system);
+  const last = S.bankLines.reduce((latest, { date }) => (date > latest ? date : latest), '');
+  if (!account || !last) return [];
+  const until = addDays(last, -days);
+  const items = [...itemsOn(account)];
+  const balance = sum(items, ({ amt }) => amt);
+  const received = sum(items, ({ amt }) => Math.max(amt, 0));
+  const isNew = ({ entry: { date }, amt }: BankBookItem): boolean => amt > 0 && (date > until || date > end);
+  const late = balance < 0 ? -balance : r2(balance - sum(items.filter(isNew), ({ amt }) => amt));
+  if (late <= (balance < 0 ? halfUnit() : received * USUAL_FEE)) return [];
+  const title =
+    balance < 0
+      ? L('دفع البنك عن البطاقات أكثر مما سُجل: ', 'The bank has paid more for cards than was entered: ')
+      : L('مدفوعات بالبطاقة لم تصل إلى البنك حتى الآن: ', 'Payments by card that have not reached the bank yet: ');
+  return [
+    {
+      id: `way-${account}`,
+      sev: 'bad',
+      t: `${title}${fmt(late)} ${cur()}`,
+      d: adviceFor(account, balance, received),
+      go: 'bankrec',
+    },
+  ];
+}
+
+export function leftOver({ end }: { end: string }): CloseFinding[] {
+  const accounts = new Set(S.bankStmts.map(({ acc }) => acc));
+  return [
+    ...[...accounts].flatMap((account) => notOnStatement(account, end)),
+    ...onTheWay(CARD_ROLE, DAYS_CARDS, end),
+    ...onTheWay('pay_clear', DAYS_LINKS, end),
+  ];
+}
