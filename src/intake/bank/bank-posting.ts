@@ -8,6 +8,7 @@ import { groupedBy } from '../../ledger/groups.ts';
 import { accLabel, bill, contact, entry, openBooks, role, sale, voucher } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { openDate, reverseEntry } from '../../ledger/posting/posting.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
 import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
@@ -22,7 +23,7 @@ import {
   takenAmounts,
   takenBy,
 } from './bank.rules.ts';
-import { inDateOrder } from './bank-book.ts';
+import { bLinked, inDateOrder, isVoid } from './bank-book.ts';
 import { differenceOn } from './bank-routing.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
 import { enterCardFee } from './card-fee.ts';
@@ -45,6 +46,26 @@ const linesBy = groupedBy((line: Readonly<BankLine>) => takenBy(line).map(({ je 
 
 /** The lines that an entry stands for. */
 const linesWith = (entry: string | undefined): readonly Readonly<BankLine>[] => linesBy(S.bankLines, entry ?? '');
+
+/**
+ * Whether a reversal gives back money that the bank has shown: its entry still stands for a line. In a locked month, a wrong
+ * receipt is cancelled on the first open day.
+ */
+const givesBack = (reversal: Readonly<JournalEntry>): boolean =>
+  !!returnedBy(reversal) && reversal.date > openDate(entry(reversal.reversalOf)?.date ?? '');
+
+/** Refuses entries that were cancelled or corrected since they were suggested or chosen. */
+function checkStanding({ acc }: Readonly<BankLine>, parts: readonly BankPart[]): void {
+  for (const { je, amt, of = amt } of parts) {
+    const found = entry(je);
+    const reversal = entry(found?.reversedBy);
+    if (found && reversal && !givesBack(reversal) && isVoid(acc, { entry: found, amt: of }, bLinked()))
+      fail(
+        `القيد ${found.no} أُلغي أو عُدّل بعد اقتراحه. أعد المطابقة أو اختر قيداً آخر`,
+        `Entry ${found.no} was cancelled or corrected after it was suggested. Re-run matching or choose another entry`,
+      );
+  }
+}
 
 /** Links a line with what it takes of entries that are in the books already. */
 function matchEntries(line: Readonly<BankLine>, parts: readonly BankPart[]): Readonly<BankLine> {
@@ -145,8 +166,10 @@ function postOrAsk(line: Readonly<BankLine>, input: VoucherInput): { id: string 
 /** Matches a line as suggested. What its entries have above it is a fee that the bank has kept. */
 function postMatch(
   line: Readonly<BankLine>,
-  { je = '', parts = [{ je, amt: line.amt }] }: BankSuggestion,
+  { je = '', parts = [{ je, amt: line.amt }], src }: BankSuggestion,
 ): { id: string } | Filed {
+  // The dialog marks a cancelled entry: a user may choose it.
+  if (src !== 'user' || parts.length > 1) checkStanding(line, parts);
   const fee = r2(sum(parts, ({ amt }) => amt) - line.amt);
   if (!fee) return matchEntries(line, parts);
   return postOrAsk(line, {
@@ -254,6 +277,7 @@ export function install(): void {
     const waiting = line?.how?.t === 'request' ? waitingFor(line.how.id).filter((other) => other !== line) : [];
     const posted = earlier(line && input.ct ? { ...input, ...settlementNow(line, input) } : input);
     const { parts } = line?.sug ?? {};
+    if (line && parts) checkStanding(line, parts);
     const amt = posted.kind === 'pay' ? -posted.amount : posted.amount;
     if (line && parts) matchEntries(line, [...parts, { je: posted.je, amt, own: true }]);
     else if (line) setDone(line, { t: 'voucher', id: posted.id, no: posted.no, je: posted.je });
@@ -265,10 +289,8 @@ export function install(): void {
   // Cancelling a voucher reverses its entry, too.
   reverseEntry.wrap('bank', (earlier) => (id, date, memo) => {
     const reversal = earlier(id, date, memo);
-    // In a locked month, a wrong receipt is cancelled on the first open day.
-    const isReturned = !!returnedBy(reversal) && reversal.date > openDate(entry(id)?.date ?? '');
     for (const line of linesWith(id)) {
-      if (isReturned) matchEntries(line, takenBy(line));
+      if (givesBack(reversal)) matchEntries(line, takenBy(line));
       else reopen(line);
     }
     return reversal;

@@ -675,6 +675,24 @@ describe('posting', () => {
       expect(line).toMatchObject({ status: 'done', how: { t: 'match', parts: [...parts, { amt: -10 }] } });
     });
 
+    test('an entry that was cancelled or corrected since is not matched', () => {
+      const gone = (no: string | undefined) =>
+        `Entry ${no} was cancelled or corrected after it was suggested. Re-run matching or choose another entry`;
+      const [first, second] = cardPayments(500, 300) as [Voucher, Voucher];
+      const { no } = entry(second.je) ?? {};
+      const [asked, suggestedLine] = imported([{ amt: 790 }, { amt: 300 }]);
+      expect(suggestedLine?.sug?.je).toBe(second.je);
+      S.approvalRules = [{ type: 'pay', enabled: true, min: 0, roles: ['cfo'] }];
+      as('accountant');
+      match(asked, whole(first), whole(second));
+      editVoucher(second.id, { kind: 'rcpt', date: second.date, method: BANK, ct: 'smile', amount: 301 });
+
+      expect(refusal(() => bPost(suggestedLine as BankLine))).toBe(gone(no));
+      as('cfo');
+      expect(refusal(() => approveRequest(S.requests[0]?.id ?? ''))).toBe(gone(no));
+      expect([asked?.status, suggestedLine?.status]).toEqual(['pending', 'open']);
+    });
+
     test('lines take no more than an amount, and the next one finds what they have left', () => {
       const { id: salaries } = post('2026-07-01', '2104', BANK, 900);
       const [first, second, third] = imported([{ amt: -600 }, { amt: -301 }, { amt: -300 }]);
