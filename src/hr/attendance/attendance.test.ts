@@ -336,6 +336,13 @@ describe('nights are found by the start of the shift', () => {
       [PUNCHES, '01,16:00', '01,17:30', '02,07:00'],
       ['01 16:00–17:30', '02 07:00–'],
     ],
+    ['a restaurant: a break without its end', '16:00', [PUNCHES, '01,16:00', '01,19:30', '02,00:10'], ['01 16:00–00:10']],
+    [
+      'a restaurant from noon, the end beside the beginning, and a forgotten clock-in',
+      '12:30',
+      [DAYS, '01,11:55,22:05', '02,11:50,00:40', '05,,00:20'],
+      ['01 11:55–22:05', '02 11:50–00:40', '05 –00:20'],
+    ],
     ['a long evening', '19:00', [PUNCHES, '01,12:30', '01,23:30'], ['01 12:30–23:30']],
     [
       'an evening shift and a double one',

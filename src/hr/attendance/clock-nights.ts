@@ -79,7 +79,7 @@ export function nightRows(d: CompanyData, rows: readonly ClockDay[]): Set<ClockD
   // Some devices write the end of a night beside its beginning, others the ends of two nights. Single rows may be corrected by hand.
   const isWhole = ({ in: came, out }: ClockDay): boolean => !!out && out < came;
   const isOfTwo = ({ emp, date, in: came, out }: ClockDay): boolean =>
-    !!came && came < out && came < '12:00' && !!nightOn(d, emp, date);
+    !!came && came < out && withShift(d, emp, [{ date, time: came }])[0]?.night === 'ends';
   const hasWholeNights = rows.filter(isWhole).length > rows.filter(isOfTwo).length;
   const fromMidnight: ClockDay[] = [];
   for (const row of rows) {

@@ -44,9 +44,14 @@ const isRepeated = (first: Punch, again: Punch): boolean =>
  */
 const WRONG_BUTTON = 0.16;
 
+/** A time of a break was forgotten rather than that of coming or leaving, if both of these are known. */
+const FORGOTTEN_BREAK = 0.98;
+
 /** What tells against a shift: a forgotten time, or that it begins with leaving or ends with coming, if the device says so. */
-const costOf = (first: Punch['way'], last: Punch['way'], pressed: number): number =>
-  pressed % 2 || WRONG_BUTTON * (Number(first === 'out') + Number(last === 'in'));
+function costOf(first: Punch['way'], last: Punch['way'], pressed: number): number {
+  if (pressed % 2) return first === 'in' && last === 'out' ? FORGOTTEN_BREAK : 1;
+  return WRONG_BUTTON * (Number(first === 'out') + Number(last === 'in'));
+}
 
 /**
  * Splits the times of an employee, in their order, into shifts. Of all ways, that with the fewest forgotten times is right: a late
