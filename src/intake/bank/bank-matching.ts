@@ -266,14 +266,19 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
   yield* findCardPayments(read, context);
   context.waiting = yield* findSums(read, context, NEAR);
   const suggestions = new Map<string, BankSuggestion | null>();
-  // A payment that names its document gets it, also when an earlier one of the party could take it.
-  for (const each of read.sort((a, b) => Number(!a.documents.length) - Number(!b.documents.length))) {
-    yield;
-    suggestions.set(each.line.id, bSuggest(each, context) ?? null);
+  function* suggest(lines: readonly ReadLine[]): Generator<void, ReadLine[]> {
+    for (const each of lines) {
+      yield;
+      suggestions.set(each.line.id, bSuggest(each, context) ?? null);
+    }
+    return lines.filter(({ line }) => !suggestions.get(line.id));
   }
-  const left = read.filter(({ line }) => !suggestions.get(line.id));
-  yield* findOtherPayers(left, context);
-  for (const each of left) if (context.found.has(each.line.id)) suggestions.set(each.line.id, bSuggest(each, context) ?? null);
+  // A payment that names its document gets it, also when an earlier one of the party could take it.
+  const rest = yield* suggest(read.sort((a, b) => Number(!a.documents.length) - Number(!b.documents.length)));
+  // Of several documents with the amount of a line, only one may be left now.
+  const unknown = yield* suggest(rest);
+  yield* findOtherPayers(unknown, context);
+  yield* suggest(unknown.filter(({ line }) => context.found.has(line.id)));
   return suggestions;
 }
 
