@@ -31,6 +31,7 @@ import { findSums } from './entry-sums.ts';
 import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './line-names.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
 import { findOtherPayers } from './other-payers.ts';
+import { addCredit, openCredits } from './refunds.ts';
 import { findReturned } from './returned-cheques.ts';
 import { FEW, NEAR, sameMoney } from './same-money.ts';
 
@@ -72,6 +73,7 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
     books,
     balances: yield* balancesOf([...cashBoxes(), openBooks.role('sal_pay'), ...S.employees.map(({ accs }) => accs?.cur)], lines),
     staff: yield* staffNames(),
+    credits: yield* openCredits(),
     found: new Map(),
     unsure: new Set(),
   };
@@ -239,6 +241,7 @@ function bSuggest(read: ReadLine, context: Context): BankSuggestion | undefined 
   const settling = bWithDocs(suggestion, line, open);
   const isRepeated = !context.found.has(line.id) && wasUndone(line, settling);
   if (context.unsure.has(line.id) || isRepeated) settling.conf = Math.min(UNSURE, settling.conf ?? 0);
+  addCredit(context.credits, line, settling);
   // The next lines find what this one leaves.
   for (const { doc, amt } of settling.alloc ?? []) {
     const paid = open.find(({ document }) => document.id === doc);

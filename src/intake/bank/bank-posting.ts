@@ -7,7 +7,8 @@ import { balanceOf, cancelVoucher, editVoucher, postVoucher, type VoucherInput }
 import { groupedBy } from '../../ledger/groups.ts';
 import { accLabel, bill, contact, entry, openBooks, role, sale, voucher } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
-import { openDate, reverseEntry } from '../../ledger/posting/posting.ts';
+import { side } from '../../ledger/posting/entry-lines.ts';
+import { deleteDraft, openDate, postDraft, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
@@ -190,12 +191,37 @@ function waitFor(line: Readonly<BankLine>, request: Readonly<ApprovalRequest>): 
   return { pendingRequest: request };
 }
 
+/** Enters a refund on the account of its party, or files a request for it. Receipts and payments can't do that. */
+function postRefund({ acc, amt, date, desc, ref }: Readonly<BankLine>, ct: string): { id: string } | Filed {
+  const amount = Math.abs(amt);
+  const isOut = amt < 0;
+  const own = { proj: '', cc: '', ct: '', note: '' };
+  const draft = saveJournalDraft({
+    date,
+    memo: desc,
+    ref,
+    lines: [
+      { ...own, acc: role(contact(ct)?.kind === 'supplier' ? 'ap' : 'ar'), dr: 0, cr: 0, ...side(amount, isOut), ct },
+      { ...own, acc, dr: 0, cr: 0, ...side(amount, !isOut) },
+    ],
+  });
+  return gate('entries', draft, desc, () => postDraft(draft.id));
+}
+
+function enterRefund(line: Readonly<BankLine>, party = ''): { id: string } | Filed {
+  const posted = postRefund(line, party);
+  if (!('pendingRequest' in posted)) return matchEntry(line, posted.id);
+  Object.assign(keep(line), { status: 'pending', how: { t: 'request', id: posted.pendingRequest.id } });
+  return posted;
+}
+
 /** Posts a line as its suggestion says, or files a request for it. */
 export function bPost(line: Readonly<BankLine>): { id: string } | Filed {
   const { sug, status } = line;
   if (!bReady(sug)) fail('حدد طريقة ترحيل الحركة', 'Choose how to post the line');
   if (status !== 'open') fail('الحركة مرحّلة من قبل', 'The line is already done');
   if (sug.kind === 'match') return postMatch(line, sug);
+  if (sug.kind === 'refund') return enterRefund(line, sug.ct);
   const other = otherAccount(sug);
   const transfer = other && postedTransfer(line, other);
   if (transfer) return matchEntry(line, transfer.id);
@@ -266,7 +292,10 @@ const waitingFor = (request: string): readonly Readonly<BankLine>[] => waitingBy
 
 /** After a request is turned down, its lines can be routed again. */
 function reopenAsked(request: ApprovalRequest): ApprovalRequest {
-  [...waitingFor(request.id)].forEach(reopen);
+  const lines = [...waitingFor(request.id)];
+  lines.forEach(reopen);
+  // The draft of a refund: the line makes another one.
+  if (lines.length && request.ref) deleteDraft(request.ref);
   return request;
 }
 
@@ -282,6 +311,12 @@ export function install(): void {
     if (line && parts) matchEntries(line, [...parts, { je: posted.je, amt, own: true }]);
     else if (line) setDone(line, { t: 'voucher', id: posted.id, no: posted.no, je: posted.je });
     for (const other of waiting) matchEntry(other, posted.je);
+    return posted;
+  });
+  postDraft.wrap('bank', (earlier) => (id) => {
+    const waiting = S.requests.flatMap((request) => (request.ref === id ? waitingFor(request.id) : []));
+    const posted = earlier(id);
+    for (const line of waiting) matchEntry(line, id);
     return posted;
   });
   rejectRequest.wrap('bank', (earlier) => (id, note) => reopenAsked(earlier(id, note)));

@@ -32,8 +32,8 @@ export function draftOf({ id, sug }: Readonly<BankLine>): BankRouteDraft {
   const { kind, ct = '', acc = '', je = '', parts, alloc = [], inFull = false } = sug ?? {};
   return {
     id,
-    mode: kind === 'match' ? 'match' : ct && kind !== 'transfer' ? 'party' : 'acc',
-    ct,
+    mode: kind === 'match' ? 'match' : ct && kind !== 'transfer' && kind !== 'refund' ? 'party' : 'acc',
+    ct: kind === 'refund' ? '' : ct,
     acc,
     je: parts ? choiceKey(parts) : je,
     alloc: Object.fromEntries(alloc.map(({ doc, amt }) => [doc, amt])),

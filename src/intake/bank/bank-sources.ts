@@ -11,6 +11,7 @@ import { UNSURE } from './entry-matches.ts';
 import type { Compared, Waiting } from './entry-sums.ts';
 import { isNamed, partiesIn, type ReadLine } from './line-names.ts';
 import { fromAwaited } from './own-transfers.ts';
+import { type Credits, fromCredit } from './refunds.ts';
 
 /** Where the suggestion for a bank line may come from. */
 
@@ -22,6 +23,7 @@ export interface Context extends Compared {
   /** Cash boxes, and the accounts on which employees are owed. */
   balances: AccountBalances;
   staff: Staff;
+  credits: Credits;
   /** What no line stands for after all were compared. */
   waiting?: Waiting;
 }
@@ -120,6 +122,7 @@ export const SOURCES: readonly Source[] = [
   // Not for a "DEPOSIT", which has the letters of "POS".
   (read, context) => (isCardPayment(read.line, read.text) ? fromRule(read, context, context.cardKeywords) : undefined),
   ({ line, text }, { balances }) => fromCashBox(line, text, balances),
+  ({ line, text }, { credits }) => fromCredit(line, text, credits),
   ({ line, text }, context) => fromEmployee(line, text, context),
   ({ line, text }) => (line.amt > 0 ? undefined : fromNarrative(text, -line.amt)),
 ];

@@ -11,6 +11,7 @@ const KIND_T: Readonly<Record<string, { ar: string; en: string }>> = {
   match: { ar: 'مطابقة قيد موجود', en: 'Match an existing entry' },
   customer_receipt: { ar: 'تحصيل من عميل', en: 'Customer receipt' },
   supplier_payment: { ar: 'سداد لمورد', en: 'Supplier payment' },
+  refund: { ar: 'رد مبلغ', en: 'Refund' },
   expense: { ar: 'مصروف', en: 'Expense' },
   revenue: { ar: 'إيراد', en: 'Income' },
   transfer: { ar: 'تحويل بين حساباتي', en: 'Transfer between my accounts' },

@@ -1,0 +1,67 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
+import { contactBal } from '../../ledger/balances/balances.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
+import { approveRequest, rejectRequest } from '../../tenancy/approvals/approvals.ts';
+import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import type { BankLine } from './bank.rules.ts';
+import { addStatement, newLines } from './bank-import.ts';
+import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
+import { bPost, install } from './bank-posting.ts';
+
+const BANK = '1102';
+
+beforeAll(install);
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = [];
+    d.requests = [];
+    d.users = ['admin', 'cfo'].map((role) => newUser(role));
+    d.contacts.push(
+      { id: 'smile', kind: 'customer', code: 'C-2', ar: '', en: 'East Smile Clinics' },
+      { id: 'steel', kind: 'supplier', code: 'S-2', ar: '', en: 'Old Harbour Steel' },
+    );
+  });
+  as('admin');
+  for (const [kind, ct] of [
+    ['rcpt', 'smile'],
+    ['pay', 'steel'],
+  ] as const)
+    postVoucher({ kind, date: '2026-07-01', method: BANK, amount: 500, ct });
+});
+
+function imported(amt: number, desc: string): BankLine {
+  addStatement(newLines(BANK, [{ date: '2026-07-20', desc, ref: '', amt }]), { name: 'x' });
+  storeSuggestions(completed(suggestionsFor(S.bankLines)));
+  return S.bankLines.at(-1) as BankLine;
+}
+
+test.each<[amount: number, text: string, party: string, kind: string | undefined]>([
+  [-300, 'TRF TO EAST SMILE CLINICS', 'smile', 'refund'],
+  [300, 'TRF FROM OLD HARBOUR STEEL', 'steel', 'refund'],
+  [-600, 'TRF TO EAST SMILE CLINICS', 'smile', undefined],
+])('%d, "%s": what goes back to %s is on its account', (amount, text, party, kind) => {
+  const line = imported(amount, text);
+  expect(line.sug?.kind).toBe(kind);
+  if (!kind) return;
+  bPost(line);
+  expect([line.status, contactBal(party), checkBooks(S)]).toEqual(['done', -200, []]);
+});
+
+test('a refund waits for its approval', () => {
+  S.approvalRules = [{ id: 'jv', type: 'jv', enabled: true, min: 0, roles: ['cfo'] }] as never;
+  for (const decide of [rejectRequest, approveRequest]) {
+    as('admin');
+    const line = S.bankLines[0] ?? imported(-300, 'TRF TO EAST SMILE CLINICS');
+    bPost(line);
+    expect(line.status).toBe('pending');
+    as('cfo');
+    decide(S.requests.at(-1)?.id ?? '', 'x');
+    expect([line.status, contactBal('smile')]).toEqual(decide === approveRequest ? ['done', -200] : ['open', -500]);
+  }
+  expect([checkBooks(S), S.entries.filter(({ status }) => status === 'draft')]).toEqual([[], []]);
+});
