@@ -87,6 +87,7 @@ const attendanceDay = formOf<AttendanceDay>()({
   note: maybe.text,
   src: z.literal('ess').nullish(),
   byHr: maybe.flag,
+  replacedOut: maybe.time,
   inSite: maybe.text,
   outSite: maybe.text,
   inDist: maybe.amount,

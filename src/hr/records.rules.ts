@@ -147,6 +147,8 @@ export interface AttendanceDay {
   src?: 'ess';
   /** Human resources have entered the clock-in or chosen "Present": clock files leave these, and "Present" means on time. */
   byHr?: boolean;
+  /** The clock-out that human resources have replaced: the next file may have it again. */
+  replacedOut?: string;
   inSite?: string;
   outSite?: string;
   inDist?: number;

@@ -419,6 +419,12 @@ describe('what a day costs', () => {
       () => [upload('01,08:00,12:00'), save('2026-07-01', { in: '08:00', out: '17:00' }), upload('01,08:00,12:00')],
     ],
     [
+      'a clock-out that was corrected to an earlier time, in the next file',
+      '01',
+      { out: '12:00', early: 300 },
+      () => [upload('01,08:00,17:30'), save('2026-07-01', { in: '08:00', out: '12:00' }), upload('01,08:00,17:30')],
+    ],
+    [
       'a later clock-out in the next file',
       '01',
       { in: '08:00', out: '17:05' },

@@ -48,8 +48,14 @@ export const saveDay = operation('saveDay', (employeeId: string, date: string, d
   const isNight = day.out === stored.out && (stored.in ?? '') > (stored.out ?? '');
   if (day.in && day.out && day.out < day.in && !isNight) fail('وقت الانصراف قبل الحضور', 'Clock out is before clock in');
 
-  const isEntered = (['in', 'out'] as const).some((end) => !!day[end] && (day[end] !== stored[end] || stored.byHr));
-  attSet(employeeId, date, { ...day, ot: day.ot || '', byHr: day.st === 'P' || isEntered || '' });
+  const isEntered = !!day.in && (day.in !== stored.in || stored.byHr);
+  const replacedOut = day.out && (stored.replacedOut || (day.out !== stored.out && stored.out));
+  attSet(employeeId, date, {
+    ...day,
+    ot: day.ot || '',
+    byHr: day.st === 'P' || isEntered || '',
+    replacedOut: replacedOut || '',
+  });
   const isPaid = S.payrolls.some(
     ({ status, period, lines }) => status === 'posted' && period === ymOf(date) && lines.some(({ emp }) => emp === employeeId),
   );

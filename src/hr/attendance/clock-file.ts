@@ -279,8 +279,13 @@ const minutesAfter = (came: string, time: string): number => ((mins(time) ?? 0) 
  * times count as well.
  */
 function withStored(d: CompanyData, day: ClockDay): ClockDay {
-  const { in: came = '', out = '', src, byHr } = attRec(d, day.emp, ymOf(day.date))?.days[day.date.slice(8)] ?? {};
-  if (byHr) return { ...joined(day, { ...day, in: came, out }), in: came || day.in };
+  const stored = attRec(d, day.emp, ymOf(day.date))?.days[day.date.slice(8)] ?? {};
+  const { in: came = '', out = '', src, byHr, replacedOut } = stored;
+  const isCorrected = !!byHr && !!came;
+  if (isCorrected || replacedOut) {
+    const both = joined({ ...day, out: day.out === replacedOut ? '' : day.out }, { ...day, in: came, out });
+    return isCorrected ? { ...both, in: came } : both;
+  }
   if (src === 'ess') return joined(day, { ...day, in: came, out });
   if (day.in && day.out) return day;
   if (came && out) {
