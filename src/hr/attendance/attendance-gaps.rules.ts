@@ -1,7 +1,8 @@
+import { ymAdd, ymOf } from '../../ledger/dates.ts';
 import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { dow, mins, roundHours } from '../basics.rules.ts';
 import { type EffectiveShift, shiftOf } from '../leave/leave.rules.ts';
-import { attDays, type DayStatus, NIGHT } from './attendance.rules.ts';
+import { attDays, attRec, type DayStatus, NIGHT } from './attendance.rules.ts';
 
 /** What may change the pay of a month by mistake: missing records, wrong working hours, overtime without approval. */
 
@@ -73,12 +74,17 @@ export const shortDays = (months: Months): CommonDays =>
 const SHORTEST_OVERTIME = 30;
 
 /**
- * Whether somebody works on a weekday at least as often as not, as far as the month has come. Companies that work six days often leave
- * the settings at five.
+ * Whether somebody usually works on the weekday of a date: at least as often as not, as far as the month has come, or on two such days
+ * of the month before. Companies that work six days, or every second Saturday, often leave the settings at five.
  */
-function mostlyWorks(days: ReadonlyMap<string, DayStatus>, weekday: number): boolean {
+function usuallyWorks(d: CompanyData, employee: Employee, days: ReadonlyMap<string, DayStatus>, date: string): boolean {
+  const weekday = dow(date);
+  const before = ymAdd(ymOf(date), -1);
+  const earlier = Object.entries(attRec(d, employee.id, before)?.days ?? {});
+  if (earlier.filter(([day, { in: came, ot }]) => came && !ot && dow(`${before}-${day}`) === weekday).length >= 2) return true;
+
   const latest = [...days].findLast(([, { st }]) => st === 'P')?.[0] ?? '';
-  const found = [...days].filter(([date]) => date <= latest && dow(date) === weekday).map(([, { st }]) => st);
+  const found = [...days].filter(([other]) => other <= latest && dow(other) === weekday).map(([, { st }]) => st);
   return found.filter((st) => st === 'P').length >= found.filter((st) => st === 'W').length;
 }
 
@@ -95,7 +101,7 @@ export function hoursStayed(d: CompanyData, employee: Employee, days: ReadonlyMa
     const [came = 0, out = 0, start = 0, end = 0] = [day.in, day.out, shift.start, shift.end].map(mins);
     const isNextDay = out < came;
     const left = isNextDay ? out + 1440 : out;
-    const isOff = day.off === 'H' || (day.off === 'W' && !mostlyWorks(days, dow(date)));
+    const isOff = day.off === 'H' || (day.off === 'W' && !usuallyWorks(d, employee, days, date));
     // Shifts are entered until midnight at most, so the end of a night isn't known. Who came after the shift did that of a colleague.
     const isUnknown = isNextDay && (start >= NIGHT || shift.end === '23:59' || came >= end);
     const after = isUnknown ? 0 : Math.min(left - end, left - came - (end - start));

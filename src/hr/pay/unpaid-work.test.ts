@@ -62,6 +62,14 @@ describe('an ordinary month says nothing', () => {
     ['overtime on a day marked present', () => overtime('06', { st: 'P' })],
     ['a guard whose night on a rest day came from the clock', () => [overtime('03'), clocked('03', '21:55', '06:05')]],
     ['six days of work where the settings have five', () => ['04', '11', '18'].map((day) => clocked(day, '08:00', '17:00'))],
+    [
+      'every second Saturday, in a month with many',
+      () => {
+        for (const date of ['2026-06-13', '2026-06-27', '2026-07-11'])
+          completed(importClockDays([{ emp: 'Salem', date, in: '08:00', out: '17:00' }]));
+        clocked('30', '08:00', '17:00');
+      },
+    ],
     ['a restaurant after midnight', () => [shift('16:00', '23:59'), clocked('06', '16:00', '00:45')]],
     ['the night of a guard without a shift', () => clocked('06', '19:00', '07:00')],
     ['a mission over a weekend', () => overtime('03', { st: 'P', ot: 0, note: 'Jeddah' })],
