@@ -27,23 +27,25 @@ function found(...lines: [amount: number, narrative: string][]): [taken: number[
 }
 
 test.each<[text: string, amount: number, narrative: string, taken: number[], confidence?: number]>([
-  ['all payments of a day', 800, 'SETTLEMENT', [500, 300], 0.9],
-  ['those of two days', 1000, 'SETTLEMENT', [200, 500, 300], 0.9],
-  ['some of them', 700, 'SETTLEMENT', [200, 500], 0.75],
-  ['less a fee', 784, 'SETTLEMENT', [500, 300], 0.75],
-  ['those of two days less a fee', 980, 'SETTLEMENT', []],
-  ['which are card payments', 980, 'POS SETTLEMENT', [200, 500, 300], 0.75],
+  ['all payments of a day', 803, 'SETTLEMENT', [503, 300], 0.9],
+  ['round amounts, which may come to it by chance', 9000, 'SETTLEMENT', [7000, 2000], 0.75],
+  ['those of two days', 1003, 'SETTLEMENT', [200, 503, 300], 0.9],
+  ['some of them', 703, 'SETTLEMENT', [200, 503], 0.75],
+  ['less a fee', 787, 'SETTLEMENT', [503, 300], 0.75],
+  ['those of two days less a fee', 983, 'SETTLEMENT', []],
+  ['which are card payments', 983, 'POS SETTLEMENT', [200, 503, 300], 0.75],
   ['one payment less a fee', 192, 'SETTLEMENT', []],
   ['which is a card payment', 192, 'POS SETTLEMENT', [200], 0.75],
-  ['less than a fee', 760, 'SETTLEMENT', []],
-  ['cash, which costs no fee', 784, 'CASH DEPOSIT', []],
+  ['less than a fee', 763, 'SETTLEMENT', []],
+  ['cash, which costs no fee', 787, 'CASH DEPOSIT', []],
   ['those of the customer who is named', 90, 'نور', [50, 40], 0.9],
   ['a named customer pays no fee', 88, 'نور', [], 0.75],
   ['payments before the days that count', 77, 'SETTLEMENT', []],
 ])('a line may stand for several entries: %s', (_, amount, narrative, taken, confidence) => {
   receive(2, [200]);
-  receive(3, [500, 300]);
+  receive(3, [503, 300]);
   receive(4, [50, 40], { ct: 'noor' });
+  receive(5, [7000, 2000]);
   post('2026-06-30', BANK, '4101', 70);
   post('2026-06-30', BANK, '4101', 7);
   // The bank pays the till in its own way.

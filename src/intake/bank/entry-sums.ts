@@ -1,7 +1,7 @@
 import { joined, parted } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { voucher } from '../../ledger/lookups.ts';
-import { fmt, r2, sum } from '../../ledger/money.ts';
+import { fmt, r2, smallestUnit, sum } from '../../ledger/money.ts';
 import type { BankPart } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { fromNarrative } from './bank-patterns.ts';
@@ -30,6 +30,9 @@ export const MOST_KEPT = 0.04;
 const FEW = 30;
 /** The most lines for one entry. */
 const MOST_LINES = 100;
+
+/** Amounts of fewer units than these, whatever the unit, are too round to tell payments apart. */
+const ROUND = 50;
 
 /** Entries with their total. */
 interface Group {
@@ -119,6 +122,18 @@ export function rowOf(money: number, groups: readonly Group[], mostKept: number)
   return best;
 }
 
+/**
+ * Whether entries may come to their total by chance, as round amounts do: 500 and 300 have a unit of 100 in common, of which
+ * 800 has only eight.
+ */
+function areRound({ items, total }: Group): boolean {
+  const whole = Math.round(total / smallestUnit());
+  let unit = whole;
+  for (const { amt } of items)
+    for (let rest = Math.round(Math.abs(amt) / smallestUnit()); rest; ) [unit, rest] = [rest, unit % rest];
+  return whole / unit < ROUND;
+}
+
 export const partOf = ({ entry, amt, of }: BankBookItem): BankPart => ({ je: entry.id, amt, ...(of && { of }) });
 
 /** Lines for several entries. */
@@ -145,13 +160,14 @@ function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, wait
     const row = wholeDays ?? rowIn(single) ?? (mayKeep ? rowLessFee() : undefined);
     if (!row) continue;
     const { items, fee } = row;
+    const isSure = wholeDays && !isAwaited && (party || !areRound(groupOf(items)));
     waiting.use(acc, items);
     found.set(line.id, {
       kind: 'match',
       je: items[0]?.entry.id ?? '',
       parts: items.map(partOf),
       src: 'book',
-      conf: wholeDays && !isAwaited ? 0.9 : UNSURE,
+      conf: isSure ? 0.9 : UNSURE,
       why: fee ? `قيود موجودة، خصم البنك منها رسوماً ${fmt(fee)}` : 'قيود موجودة مجموعها هذا المبلغ',
       whyEn: fee ? `Existing entries, less a fee of ${fmt(fee)}` : 'Existing entries that come to this amount',
     });

@@ -39,8 +39,8 @@ function imported(drafts: readonly Draft[], start = 0): (string | undefined)[] {
   return lines.map(({ how }) => (how?.t === 'match' ? how.no : how?.t));
 }
 
-const receipt = (day: string, ref = '004417'): string =>
-  postVoucher({ kind: 'rcpt', date: `2026-07-${day}`, method: BANK, amount: 500, ct: 'cust', ref }).id;
+const receipt = (day: string, ref = '004417', amount = 500): string =>
+  postVoucher({ kind: 'rcpt', date: `2026-07-${day}`, method: BANK, amount, ct: 'cust', ref }).id;
 
 test('a deposit stays matched when its receipt is cancelled on the day of the return, and is open again after a mistake', () => {
   const paid = [receipt('01'), receipt('02', '4418')];
@@ -62,10 +62,10 @@ test('a deposit stays matched when its receipt is cancelled on the day of the re
 });
 
 test('of two cheques in one deposit, one may be returned', () => {
-  const paid = [receipt('01'), receipt('01', '4418')];
-  expect(imported([['02', 1000, 'CHEQUES']])).toEqual(['JV-00001']);
+  const paid = [receipt('01'), receipt('01', '4418', 487)];
+  expect(imported([['02', 987, 'CHEQUES']])).toEqual(['JV-00001']);
   cancelVoucher(paid[1] ?? '', '2026-07-04');
-  expect(imported([['05', -500, 'RETURNED CHQ 4418']], 1000)).toEqual(['JV-00003']);
+  expect(imported([['05', -487, 'RETURNED CHQ 4418']], 987)).toEqual(['JV-00003']);
   expect([S.bankLines.map(({ status }) => status), bRecData(BANK).diff, checkBooks(S)]).toEqual([['done', 'done'], 0, []]);
 });
 
