@@ -100,12 +100,12 @@ function adviceFor(account: string, balance: number, received: number): string {
       `إن دفع عميل فاتورة بالبطاقة فاختر ${label} في سند قبضها بدل البنك`,
       `If a customer has paid an invoice by card, choose ${label} in its receipt instead of the bank`,
     );
-  if (balance <= received * HIGHEST_FEE)
+  const receipts = enteredBefore(balance);
+  if (!receipts.length && balance <= received * HIGHEST_FEE)
     return L(
       `إن كان الفرق عمولة فأدخل سند صرف من ${label} إلى ${accLabel(role('bank_chg'))}`,
       `If this is a commission, enter a payment from ${label} to ${accLabel(role('bank_chg'))}`,
     );
-  const receipts = enteredBefore(balance);
   const cancel = L(
     `. قد تكون دفعاتها مسجلة إيراداً، فألغِ هذه السندات أولاً: ${receipts.map(ltr).join('، ')}`,
     `. Its payments may be entered as revenue, so cancel these receipts first: ${receipts.join(', ')}`,
