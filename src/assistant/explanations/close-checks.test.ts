@@ -577,6 +577,16 @@ test.each([
   expect(ids('2026-06').filter((found) => found.startsWith('twice'))).toEqual(expected);
 });
 
+test('a deposit and the rest of a bill, both booked as a cost', () => {
+  for (const [date, amount] of [
+    ['2026-06-08', 35],
+    ['2026-06-24', 80],
+  ] as const)
+    postVoucher({ ...paid, date, amount, counterAcc: '5207' });
+  approveBill(bill('2026-06-20', 100));
+  expect(ids('2026-06').filter((found) => found.startsWith('twice'))).toEqual(['twice-PV-00001', 'twice-PV-00002']);
+});
+
 const payRent = (counterAcc: string, memo = '') =>
   postVoucher({ kind: 'pay', date: '2026-06-20', method: '1102', amount: 100, counterAcc, memo });
 

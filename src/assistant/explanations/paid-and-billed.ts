@@ -1,10 +1,10 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
-import { daysBetween, ymOf } from '../../ledger/dates.ts';
+import { daysBetween, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { acc, contact } from '../../ledger/lookups.ts';
-import { fmt } from '../../ledger/money.ts';
+import { fmt, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import type { Bill, DocTotals, Voucher, VoucherLine } from '../../ledger/records.ts';
 import { plainName } from '../../output/import/accounts/account-words.ts';
@@ -15,6 +15,7 @@ import type { CloseFinding } from './close-finding.ts';
 const DAYS = 3;
 const DAYS_MONTHLY = 14;
 const DAYS_NAMED = 60;
+const DAYS_PARTS = 31;
 
 /** Payments on accounts by amount. */
 const paymentsOf = groupedBy(({ kind, status, ct, amount }: Readonly<Voucher>) =>
@@ -32,6 +33,25 @@ interface BillsOfMonth {
   bills: readonly Readonly<Bill>[];
   isInMonth: (document: { date: string }) => boolean;
   totals: (bill: Readonly<Bill>) => DocTotals;
+}
+
+const paidOn = groupedBy(({ kind, status, ct, date }: Readonly<Voucher>) =>
+  kind === 'pay' && status === 'posted' && !ct ? [ymOf(date)] : [],
+);
+
+/** Payments on costs that name the supplier of a bill and come to it together, such as a deposit and the rest. */
+function partsFor({ ct, date }: Readonly<Bill>, left: number): readonly Readonly<Voucher>[] {
+  const month = ymOf(date);
+  const named = [-1, 0, 1]
+    .flatMap((months) => paidOn(S.vouchers, ymAdd(month, months)))
+    .filter(
+      (voucher) =>
+        voucher.amount < left &&
+        Math.abs(daysBetween(voucher.date, date)) <= DAYS_PARTS &&
+        mentions(`${voucher.payee ?? ''} ${voucher.memo ?? ''}`, ct) &&
+        counterLinesOf(voucher).every(({ acc: code }) => acc(code)?.type === 'expense'),
+    );
+  return sum(named, ({ amount }) => amount) === left ? named : [];
 }
 
 /** The payments that may have booked a bill as a cost, or its deposit, which is what the bill's own payments have left of it. */
@@ -69,19 +89,19 @@ export function paidAndBilled(books: BillsOfMonth): CloseFinding[] {
   return books.bills.flatMap((bill): CloseFinding[] => {
     if (bill.status !== 'approved' || bill.opening || !books.isInMonth(bill)) return [];
     const left = billBalance(bill);
+    if (left <= 0) return [];
     // A bill that was paid has a payment of its own.
-    const payments = left > 0 ? paymentsFor(bill, left, books) : [];
-    const payment = payments.find((voucher) => !found.has(voucher));
-    if (!payment) return [];
-    found.add(payment);
-    return [
-      {
-        id: `twice-${payment.no}`,
+    const payment = paymentsFor(bill, left, books).find((voucher) => !found.has(voucher));
+    const payments = payment ? [payment] : partsFor(bill, left).filter((voucher) => !found.has(voucher));
+    return payments.map((voucher) => {
+      found.add(voucher);
+      return {
+        id: `twice-${voucher.no}`,
         sev: 'bad',
         t: `${L('شراء قد يكون مسجلاً مرتين، بالدفع وبالفاتورة: ', 'Purchase may be entered twice, as a payment and as a bill: ')}${nm(contact(bill.ct))}`,
-        d: `${payment.no} / ${bill.no} · ${fmt(left)} ${cur()}. ${wayOut(payment)}`,
+        d: `${voucher.no} / ${bill.no} · ${fmt(voucher.amount)} ${cur()}. ${wayOut(voucher)}`,
         go: 'payments',
-      },
-    ];
+      };
+    });
   });
 }

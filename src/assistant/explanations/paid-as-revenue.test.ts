@@ -50,6 +50,8 @@ test.each<[title: string, receipts: [text: string, amount: number][], named: str
       ['TRF FROM RINAD', 1150],
       ['TRF FROM RINAD', 20],
       ['TRF FROM RINAD', 30],
+      ['TRF FROM RINAD', 40],
+      ['TRF FROM RINAD', 50],
     ],
     [],
   ],

@@ -10,7 +10,7 @@ import { customerAccounts } from '../../ledger/balances/party-accounts.ts';
 import { addDays, NO_END } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { acc, contact } from '../../ledger/lookups.ts';
-import { fmt, halfUnit, r2, smallestUnit, sum } from '../../ledger/money.ts';
+import { fmt, r2, smallestUnit, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale, Voucher } from '../../ledger/records.ts';
@@ -22,14 +22,14 @@ import type { CloseFinding } from './close-finding.ts';
 
 /** How many days a payment comes after its invoice at most. A deposit that names the customer may come as long before it. */
 const DAYS = 60;
-/** What banks keep of a transfer at most: 2 %, and not more than 50 riyals or 5 dinars. */
-const FEE = 0.02;
+/** What banks keep of a transfer at most: 3 %, and not more than 50 riyals or 5 dinars. */
+const FEE = 0.03;
 const FEE_UNITS = 5000;
 /** Among more receipts or invoices than these, some come to each other by chance. */
 const FEW_RECEIPTS = 4;
 const FEW_INVOICES = 20;
 /** Who pays as often is no customer with an open invoice, but a source of revenue such as a payment company. */
-const OFTEN = 3;
+const OFTEN = 5;
 
 interface Receipt {
   voucher: Readonly<Voucher>;
@@ -82,17 +82,24 @@ function receiptsOf(lines: ReadonlyMap<Readonly<Voucher>, Readonly<BankLine>>): 
 const invoicesTo = groupedBy(({ ct, status, kind }: Readonly<Sale>) => (status === 'issued' && kind === 'inv' ? [ct] : []));
 const receiptsFrom = groupedBy(({ ct, status }: Readonly<Voucher>) => (ct && status === 'posted' ? [ct] : []));
 
-/** The customers who owe money. Their payments may have been applied to other invoices: each without one of its amount counts. */
-const debtors = (): Debtor[] =>
-  [...customerAccounts()].flatMap(([id, { balance, documents }]) => {
-    if (balance <= halfUnit() || !documents.length) return [];
+/**
+ * The customers with what they may have paid: open invoices, and those without a receipt of their amount. Payments may have been
+ * applied to others of their invoices.
+ */
+function debtors(from: string, to: string): Debtor[] {
+  const accounts = customerAccounts();
+  const isRecent = ({ date, status, kind }: Readonly<Sale>): boolean =>
+    date >= from && date <= to && status === 'issued' && kind === 'inv';
+  return [...new Set([...accounts.keys(), ...S.sales.filter(isRecent).map(({ ct }) => ct)])].map((id) => {
+    const { balance = 0, documents = [] } = accounts.get(id) ?? {};
     const paid = new Set(receiptsFrom(S.vouchers, id).map(({ amount }) => amount));
     const unpaid = invoicesTo(S.sales, id).flatMap((document): Due[] => {
-      const amount = docTotals(document).total;
-      return amount <= balance && !paid.has(amount) ? [{ document, amount }] : [];
+      const amount = isRecent(document) ? docTotals(document).total : 0;
+      return amount && !paid.has(amount) ? [{ document, amount }] : [];
     });
     return { id, left: balance, dues: [...documents.map(({ document, owed }) => ({ document, amount: owed })), ...unpaid] };
   });
+}
 
 /** How receipts come to an amount, the most certain way first. */
 const WAYS: readonly ((amount: number, near: readonly Receipt[]) => readonly Receipt[])[] = [
@@ -136,7 +143,7 @@ export function paidAsRevenue({ month, end, isInMonth }: Month): CloseFinding[] 
   if (![...lines.keys()].some(isInMonth)) return [];
 
   let receipts = receiptsOf(lines);
-  const owing = debtors();
+  const owing = debtors(from, to);
   const findings: CloseFinding[] = [];
   const look = (paymentsOf: (debtor: Debtor, due: Due) => readonly Receipt[]): void => {
     for (const debtor of owing)
@@ -156,11 +163,11 @@ export function paidAsRevenue({ month, end, isInMonth }: Month): CloseFinding[] 
       .filter(({ parties, voucher }) => parties.includes(id) && voucher.amount <= left)
       .slice(0, 1),
   );
-  const isMany = sum(owing, ({ dues }) => dues.length) > FEW_INVOICES;
+  const isMany = new Set(owing.flatMap(({ dues }) => dues.map(({ document }) => document))).size > FEW_INVOICES;
   for (const way of isMany ? WAYS.slice(0, 1) : WAYS)
-    look(({ left }, { amount, document: { date } }) => {
+    look((_, { amount, document: { date } }) => {
       const near = between(date, addDays(date, DAYS)).filter(({ parties, isRegular }) => !parties.length && !isRegular);
-      return amount > left || near.length > FEW_RECEIPTS ? [] : way(amount, near);
+      return near.length > FEW_RECEIPTS ? [] : way(amount, near);
     });
   return findings;
 }
