@@ -25,8 +25,22 @@ export function* itemsOn(account: string): Generator<BankBookItem> {
 
 export const bookOn = (account: string): BankBookItem[] => [...itemsOn(account)];
 
-/** How much lines take of the amounts in the books, by `amountKey`. Card sales that wait for no line count as taken. */
-export function bLinked(lines: readonly Readonly<BankLine>[] = S.bankLines): Map<string, number> {
+/** A line that waits for the approval of its fee, as it will be then. */
+function onceApproved(line: Readonly<BankLine>): Readonly<BankLine>[] {
+  const { parts = [] } = line.sug ?? {};
+  const [first] = parts;
+  return line.status === 'pending' && first
+    ? [{ ...line, status: 'done', how: { t: 'match', je: first.je, no: '', parts } }]
+    : [];
+}
+
+/**
+ * How much lines take of the amounts in the books, by `amountKey`. Card sales that wait for no line count as taken. Unless lines
+ * are given, so does what lines will take when their fee is approved.
+ */
+export function bLinked(
+  lines: readonly Readonly<BankLine>[] = [...S.bankLines, ...S.bankLines.flatMap(onceApproved)],
+): Map<string, number> {
   const taken = new Map([...movedCards()].map((key) => [key, amountIn(key)]));
   for (const line of lines) for (const [key, amount] of takenAmounts(line)) taken.set(key, r2((taken.get(key) ?? 0) + amount));
   return taken;

@@ -24,10 +24,11 @@ import {
   takenAmounts,
   takenBy,
 } from './bank.rules.ts';
-import { bLinked, inDateOrder, isVoid } from './bank-book.ts';
+import { bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
 import { differenceOn } from './bank-routing.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
 import { enterCardFee } from './card-fee.ts';
+import { partOf } from './entry-sums.ts';
 import { awaitedTransfer, otherAccount, postedTransfer, proposeToOther } from './own-transfers.ts';
 import { returnedBy } from './returned-cheques.ts';
 
@@ -164,15 +165,31 @@ function postOrAsk(line: Readonly<BankLine>, input: VoucherInput): { id: string 
   return posted;
 }
 
+/** What entries have on the line's account in the other direction: fees that were entered with a receipt. */
+function enteredFees({ acc, amt }: Readonly<BankLine>, parts: readonly BankPart[]): BankPart[] {
+  const entries = new Set(parts.map(({ je }) => je));
+  const taken = bLinked();
+  return bookOn(acc)
+    .filter((item) => entries.has(item.entry.id) && item.amt * amt < 0)
+    .flatMap((item) => leftOf(acc, item, taken) ?? [])
+    .map(partOf);
+}
+
 /** Matches a line as suggested. What its entries have above it is a fee that the bank has kept. */
-function postMatch(
-  line: Readonly<BankLine>,
-  { je = '', parts = [{ je, amt: line.amt }], src }: BankSuggestion,
-): { id: string } | Filed {
+function postMatch(line: Readonly<BankLine>, suggestion: BankSuggestion): { id: string } | Filed {
+  const { je = '', parts = [{ je, amt: line.amt }], src } = suggestion;
   // The dialog marks a cancelled entry: a user may choose it.
   if (src !== 'user' || parts.length > 1) checkStanding(line, parts);
-  const fee = r2(sum(parts, ({ amt }) => amt) - line.amt);
-  if (!fee) return matchEntries(line, parts);
+  const isExact = sum(parts, ({ amt }) => amt) === r2(line.amt);
+  const taken = isExact ? parts : [...parts, ...enteredFees(line, parts)];
+  const fee = r2(sum(taken, ({ amt }) => amt) - line.amt);
+  if (!fee) return matchEntries(line, taken);
+  if (fee < 0)
+    fail(
+      'الرسوم المسجلة مع سند القبض أكبر مما خصمه البنك. صحّح السند أولاً',
+      'The fee entered with the receipt is more than the bank has kept. Correct the receipt first',
+    );
+  keep(line).sug = { ...suggestion, parts: taken };
   return postOrAsk(line, {
     kind: 'pay',
     date: line.date,

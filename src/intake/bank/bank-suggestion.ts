@@ -64,7 +64,7 @@ const accountLabel = (code: string | undefined): Piece => html`<b><span class="n
 
 /** The numbers of entries that a line takes. */
 export const entryNumbers = (parts: readonly Pick<BankPart, 'je'>[]): string =>
-  listed(parts.flatMap(({ je }) => entry(je)?.no ?? []));
+  listed([...new Set(parts.flatMap(({ je }) => entry(je)?.no ?? []))]);
 
 function target({ kind, je = '', parts, ct, acc, alloc = [] }: BankSuggestion): Piece {
   if (kind === 'match') return html`<b class="num">${entryNumbers(parts ?? [{ je }])}</b>`;

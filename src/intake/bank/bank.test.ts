@@ -20,7 +20,7 @@ import type { StatementLineDraft } from '../statements/statement.rules.ts';
 import { bDetect } from '../statements/statement-columns.ts';
 import { bBuild } from '../statements/statement-lines.ts';
 import { accountHints } from './account-hints.ts';
-import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
+import { type BankLine, type BankPart, type BankSuggestion, takenBy } from './bank.rules.ts';
 import { addStatement, earlierAnswers, newLines, sortOut, withOwnFees } from './bank-import.ts';
 import { bKw } from './bank-keywords.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
@@ -670,9 +670,27 @@ describe('posting', () => {
       as('accountant');
       match(line, ...parts);
       expect(line?.status).toBe('pending');
+      // No other line is offered these receipts.
+      expect(suggested(500, '')).toBeNull();
       as('cfo');
       approveRequest(S.requests[0]?.id ?? '');
       expect(line).toMatchObject({ status: 'done', how: { t: 'match', parts: [...parts, { amt: -10 }] } });
+    });
+
+    test.each([
+      ['all of it', [12, 8], [500, 300, -12, -8]],
+      ['a part of it', [12], [500, 300, -12, -8]],
+      ['more than the bank has kept', [12, 9], undefined],
+    ])('a fee that was entered with its receipt counts once: %s', (_, fees, taken) => {
+      const paid = [500, 300].map((amount, at) =>
+        postVoucher({ kind: 'rcpt', date: '2026-07-01', method: BANK, amount, ct: 'smile', fee: fees[at] ?? 0 }),
+      );
+      const [line] = imported([{ amt: 780, bal: 780 }]);
+      const routed = route(line, { kind: 'match', je: paid[0]?.je ?? '', parts: paid.map(whole) });
+      const most = 'The fee entered with the receipt is more than the bank has kept. Correct the receipt first';
+      expect(refusal(() => bPost(routed))).toBe(taken ? 'not refused' : most);
+      expect(takenBy(line as BankLine).map(({ amt }) => amt)).toEqual(taken ?? []);
+      if (taken) expect([bRecData(BANK), checkBooks(S)]).toMatchObject([{ book: 780, deposits: [], cheques: [], diff: 0 }, []]);
     });
 
     test('an entry that was cancelled or corrected since is not matched', () => {
