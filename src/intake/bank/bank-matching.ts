@@ -147,7 +147,8 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
       const matched = new Set([...found.values()].flatMap(({ je, parts = [] }) => [je, ...parts.map((part) => part.je)]));
       return [...(books.get(line.acc)?.values() ?? [])].flat().filter(({ entry }) => !matched.has(entry.id));
     };
-    const payment = payments.days.has(line.id) && takePayment(line, payments.days.get(line.id), left, waiting);
+    const day = payments.days.get(line.id);
+    const payment = day && takePayment(line, day, left, waiting);
     if (payment) found.set(line.id, payment);
   }
   const others = unnamed.filter(({ id }) => !found.has(id));

@@ -33,6 +33,8 @@ export interface CardsOnTheWay {
   left: number;
   /** What no line stands for alone: single sales, and below zero what customers got back. */
   items: BankBookItem[];
+  /** The day of the first one. The books don't have what was sold before. */
+  since: string;
 }
 
 /** What these lines may take; nothing as long as card sales have no account of their own. */
@@ -43,10 +45,12 @@ export function cardsOnTheWay(lines: readonly Readonly<BankLine>[]): CardsOnTheW
   const others = S.bankLines.filter(({ id, sug }) => sug?.acc === account && !renewed.has(id));
   const waiting = others.filter(({ status }) => status === 'open' || status === 'pending');
   const taken = new Set(others.map(({ sug }) => sug?.je));
+  const items = cardItems(account).filter(({ entry }) => !taken.has(entry.id));
   return {
     account,
     left: r2(bal(account) - sum(waiting, ({ amt }) => amt)),
-    items: cardItems(account).filter(({ entry }) => !taken.has(entry.id)),
+    items,
+    since: items.map(({ entry }) => entry.date).sort()[0] ?? '',
   };
 }
 
@@ -180,16 +184,17 @@ const FOR_SALES = {
  */
 export function takePayment(
   { amt }: Readonly<BankLine>,
-  day: Paid | undefined,
+  day: Readonly<Paid>,
   cards: CardsOnTheWay,
   waiting: () => readonly BankBookItem[],
 ): BankSuggestion | undefined {
-  const entered = day?.isWhole ? amt : Math.min(cards.left, r2(amt + Math.min(0, day?.kept ?? 0)));
+  if (day.to < cards.since) return undefined;
+  const entered = day.isWhole ? amt : Math.min(cards.left, r2(amt + Math.min(0, day.kept)));
   const above = r2(amt - entered);
   const isAbove = above > halfUnit();
   // What earlier payments have left may be the bank's commission.
   if (isAbove && entered <= amt * MOST_KEPT) return undefined;
-  const invoices = isAbove && day?.amount === amt ? invoicesIn(day, waiting()) : [];
+  const invoices = isAbove && day.amount === amt ? invoicesIn(day, waiting()) : [];
   cards.left = r2(cards.left - (invoices.length ? amt - sum(invoices, (item) => item.amt) : entered));
   const suggestion = { kind: 'transfer', acc: cards.account, src: 'pattern' };
   if (!isAbove) return { ...suggestion, ...FOR_SALES, conf: 0.9 };

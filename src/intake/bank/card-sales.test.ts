@@ -131,6 +131,14 @@ test('card sales count once, although the bank pays later and keeps a commission
   expect(checkBooks(S)).toEqual([]);
 });
 
+test('what the bank pays for sales from before the till was used is not taken from later ones', () => {
+  separateCards(BANK);
+  sell(4, 100);
+  sell(5, 200);
+  receive([2, 'MADA POS', 50], [4, 'MADA POS', 120], [5, 'MADA POS', 99], [6, 'MADA POS', 198]);
+  expect(proposals().map(([, conf]) => conf)).toEqual([undefined, undefined, 0.9, 0.9]);
+});
+
 test('a bank that pays any day in full charges its commission apart', () => {
   sell(1, 500);
   sell(2, 100, 100);
