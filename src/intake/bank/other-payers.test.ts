@@ -18,12 +18,13 @@ beforeEach(() => {
     d.contacts.push({ id: 'noor', kind: 'customer', code: 'C-2', ar: 'نور', en: 'Noor' });
   });
   as('admin');
-  for (const [ct, price] of [
-    ['cust', 1000],
-    ['noor', 700],
-  ] as const)
-    issueSale(saveSale({ ct, date: '2026-06-01', lines: [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }] }).id);
+  invoice('cust', 1000);
+  invoice('noor', 700);
 });
+
+function invoice(ct: string, price: number): void {
+  issueSale(saveSale({ ct, date: '2026-06-01', lines: [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }] }).id);
+}
 
 /** The customers proposed for payments, with what is applied to their invoices. */
 function found(payments: readonly [text: string, amount: number][]): (string | undefined)[] {
@@ -69,8 +70,14 @@ test('who has paid for one customer before pays for the same one, while it owes 
   const [line] = S.bankLines;
   if (line) bPost(line);
   expect(found([['TRF FROM HAMAD RASHID 2', 20]])).toEqual([undefined]);
-  issueSale(
-    saveSale({ ct: 'noor', date: '2026-06-01', lines: [{ desc: 'x', qty: 1, price: 90, disc: 0, tax: 'Z', acc: '4101' }] }).id,
-  );
+  invoice('noor', 90);
   expect(found([['TRF FROM HAMAD RASHID 3', 20]])).toEqual(['noor 0.75 20']);
+});
+
+test('one payment for several invoices is from their customer, unless another one owes as much', () => {
+  invoice('noor', 310);
+  invoice('cust', 10);
+  expect(found([['TRF FROM LINA FARES', 1010]])).toEqual([undefined]);
+  invoice('noor', 50);
+  expect(found([['TRF FROM LINA FARES', 1060]])).toEqual(['noor 0.7 700']);
 });

@@ -12,7 +12,7 @@ import { numberOf } from './bank-suggestion.ts';
 import { isCardPayment, mayPaySale } from './card-sales.ts';
 import { isCashDeposit } from './cash-deposits.ts';
 import { UNSURE } from './entry-matches.ts';
-import { addTo, type ReadLine } from './line-names.ts';
+import { addTo, type ReadLine, type Side } from './line-names.ts';
 import { isWholeWord, Phrases } from './phrases.ts';
 
 /** Finds the customers of payments whose text doesn't name them, and whose amount isn't that of an invoice. */
@@ -22,6 +22,9 @@ const MOST_KEPT = 0.02;
 const HIGHEST_FEE = 100;
 /** Only the amount speaks for the invoice. */
 const BY_AMOUNT = 0.7;
+
+/** Of more open invoices than these, some come to any amount. */
+const FEW_INVOICES = 20;
 
 type Payments = readonly Readonly<BankLine>[];
 
@@ -89,6 +92,24 @@ function* receiptsFrom(payer: string, customer: Readonly<Contact>, paid: Payment
   }
 }
 
+/** What several invoices of one customer in a row come to, with the first of them. Sums of two customers don't count. */
+function invoicesTogether({ documents, byParty }: Side): Map<number, OpenDocument | undefined> {
+  const sums = new Map<number, OpenDocument | undefined>();
+  const isOpen = ({ balance }: OpenDocument): boolean => balance > 0;
+  if (documents.filter(isOpen).length > FEW_INVOICES) return sums;
+  for (const own of byParty.values()) {
+    const open = own.filter(isOpen);
+    for (const [at, first] of open.entries()) {
+      let total = first.balance;
+      for (const { balance } of open.slice(at + 1)) {
+        total = r2(total + balance);
+        sums.set(total, sums.has(total) ? undefined : first);
+      }
+    }
+  }
+  return sums;
+}
+
 export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: Context): Generator<void, void> {
   const payments = lines.filter(
     ({ line, text }) => mayPaySale(line, text) && !isCardPayment(line, text) && !isCashDeposit(line.amt, text),
@@ -97,7 +118,8 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
   const byPayer = new Map<string, Readonly<BankLine>[]>();
   for (const { line, text } of payments) addTo(byPayer, payerIn(text), line);
 
-  const { documents, byParty, byWord } = sideOf(1);
+  const side = sideOf(1);
+  const { documents, byParty, byWord } = side;
   const invoices = new OpenInvoices(documents);
   const customers = yield* knownPayers([...byPayer.keys()]);
   for (const [payer, paid] of byPayer) {
@@ -115,10 +137,17 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
     for (const { id } of paid) found.set(id, suggestion);
   }
 
+  const together = invoicesTogether(side);
   const lessFee = new Map<OpenDocument, Readonly<BankLine>[]>();
   for (const { line, text } of payments) {
     // A part of a customer's name may be that of somebody else.
     if (found.has(line.id) || byWord.in(text).length) continue;
+    const first = together.get(line.amt);
+    if (first) {
+      found.set(line.id, receiptFor(first, 'فواتير مجموعها هذا المبلغ، أولها', 'Invoices that come to this amount, from'));
+      together.delete(line.amt);
+      continue;
+    }
     const invoice = invoices.only(line.amt, Math.min(line.amt * MOST_KEPT, HIGHEST_FEE / inRiyals(1)));
     if (invoice) addTo(lessFee, invoice, line);
   }
