@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import type { BankLine } from '../../intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
-import { bPost, install } from '../../intake/bank/bank-posting.ts';
+import { bPost, install, setIgnored } from '../../intake/bank/bank-posting.ts';
 import { S } from '../../kernel/state.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { as, newUser, openCompany, post } from '../../ledger/testing/testing.ts';
@@ -37,7 +38,7 @@ function imported(...lines: Line[]): void {
   for (const line of added) if (line.sug?.acc) bPost(line);
 }
 
-const found = (): string[] => leftOver({ end: '2026-07-31' }).map(({ id, d }) => `${id} ${d.split('. ')[0]}`);
+const found = (): string[] => leftOver({ month: '2026-07', end: '2026-07-31' }).map(({ id, d }) => `${id} ${d.split('. ')[0]}`);
 
 test('names what the bank should have shown, once all lines before are posted', () => {
   post('2026-07-02', BANK, REVENUE, 70);
@@ -49,8 +50,10 @@ test('names what the bank should have shown, once all lines before are posted', 
   expect(found()).toEqual([`left-${BANK} JV-00001 70.00`]);
   imported(['07-20', 7, REVENUE]);
   expect(found()).toEqual([`left-${BANK} JV-00001 70.00, JV-00002 (30.00)`]);
-  // An open line may be the payment.
+  // An open line may be the payment; some set it aside.
   imported(['07-10', -30]);
+  expect(found()).toEqual([`left-${BANK} JV-00001 70.00`]);
+  setIgnored(S.bankLines.at(-1) as BankLine, true);
   expect(found()).toEqual([`left-${BANK} JV-00001 70.00`]);
 });
 
@@ -60,7 +63,7 @@ test('names card sales that have not reached the bank for two weeks, and the rec
   imported(['07-08', 500, cards], ['07-09', 300, REVENUE, 'RINAD 1'], ['07-10', 170, REVENUE, 'RINAD 2']);
   expect(found()).toEqual([]);
   imported(['07-20', -1, COST]);
-  expect(leftOver({ end: '2026-07-31' })).toMatchObject([
+  expect(leftOver({ month: '2026-07', end: '2026-07-31' })).toMatchObject([
     { t: expect.stringContaining('500.00'), d: expect.stringContaining('cancel these receipts first: RV-00002, RV-00003') },
   ]);
   imported(['07-21', 600, cards]);

@@ -5,7 +5,7 @@ import { CARD_ROLE } from '../../intake/bank/card-sales.rules.ts';
 import { addTo } from '../../intake/bank/line-names.ts';
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
-import { addDays } from '../../ledger/dates.ts';
+import { addDays, daysBetween } from '../../ledger/dates.ts';
 import { accLabel, openBooks, role, voucher } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { Voucher } from '../../ledger/records.ts';
@@ -38,13 +38,21 @@ function isLate(item: BankBookItem, until: string): boolean {
   return item.entry.date < addDays(until, -(isCheque ? DAYS_CHEQUE : item.amt > 0 ? DAYS_IN : DAYS_OUT));
 }
 
-function notOnStatement(account: string, end: string): CloseFinding[] {
+function notOnStatement(account: string, month: string, end: string): CloseFinding[] {
   const { asOf, start, deposits, cheques, unposted, diff } = bRecData(account);
   // An open line may be the one of an earlier entry.
   const until = unposted[0]?.date ?? asOf;
   const waiting = [...deposits, ...cheques];
   const isTakenBack = (item: BankBookItem): boolean => waiting.some(({ amt }) => amt === -item.amt);
-  const late = waiting.filter((item) => item.entry.date <= end && isLate(item, until) && !isTakenBack(item));
+  // Some set a line aside whose payment they have entered by hand.
+  const setAside = S.bankLines.filter(({ acc, status }) => acc === account && status === 'ignored');
+  const isSetAside = ({ entry: { date }, amt }: BankBookItem): boolean =>
+    setAside.some((line) => r2(line.amt) === amt && Math.abs(daysBetween(line.date, date)) <= DAYS_CHEQUE);
+  // What is older was named in earlier months.
+  const from = addDays(`${month}-01`, -DAYS_CHEQUE);
+  const late = waiting.filter(
+    (item) => item.entry.date >= from && item.entry.date <= end && isLate(item, until) && !isTakenBack(item) && !isSetAside(item),
+  );
   const go = { go: 'bankrec', f: ['bkacc', account] } as const;
   if (late.length) {
     const listed = late.slice(0, MOST_LISTED).map((item) => `${voucherOf(item)?.no ?? item.entry.no} ${fmt(item.amt)}`);
@@ -65,7 +73,7 @@ function notOnStatement(account: string, end: string): CloseFinding[] {
       },
     ];
   }
-  if (unposted.length || !diff || Math.abs(diff) < halfUnit()) return [];
+  if (unposted.length || setAside.length || !diff || Math.abs(diff) < halfUnit()) return [];
   return [
     {
       id: `diff-${account}`,
@@ -144,10 +152,10 @@ function onTheWay(system: string, days: number, end: string): CloseFinding[] {
   ];
 }
 
-export function leftOver({ end }: { end: string }): CloseFinding[] {
+export function leftOver({ month, end }: { month: string; end: string }): CloseFinding[] {
   const accounts = new Set(S.bankStmts.map(({ acc }) => acc));
   return [
-    ...[...accounts].flatMap((account) => notOnStatement(account, end)),
+    ...[...accounts].flatMap((account) => notOnStatement(account, month, end)),
     ...onTheWay(CARD_ROLE, DAYS_CARDS, end),
     ...onTheWay('pay_clear', DAYS_LINKS, end),
   ];
