@@ -1,4 +1,5 @@
 import { S } from '../../kernel/state.ts';
+import { entry } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { amountIn, amountKey, type BankLine, takenAmounts } from './bank.rules.ts';
@@ -25,9 +26,9 @@ export function* itemsOn(account: string): Generator<BankBookItem> {
 
 export const bookOn = (account: string): BankBookItem[] => [...itemsOn(account)];
 
-/** A line that waits for the approval of its fee, as it will be then. */
+/** A line that waits for the approval of its fee, as it will be then. Entries that were reversed meanwhile are refused. */
 function onceApproved(line: Readonly<BankLine>): Readonly<BankLine>[] {
-  const { parts = [] } = line.sug ?? {};
+  const parts = (line.sug?.parts ?? []).filter(({ je }) => !entry(je)?.reversedBy);
   const [first] = parts;
   return line.status === 'pending' && first
     ? [{ ...line, status: 'done', how: { t: 'match', je: first.je, no: '', parts } }]
@@ -46,10 +47,10 @@ export function bLinked(
   return taken;
 }
 
-/** Whether an entry and its reversal come to nothing: no line stands for the other one. */
+/** Whether an entry and its reversal come to nothing: no line stands for one of them. */
 export function isVoid(account: string, { entry, amt, of = amt }: BankBookItem, taken: ReadonlyMap<string, number>): boolean {
   const other = entry.reversedBy ?? entry.reversalOf;
-  return !!other && !taken.has(amountKey(account, other, r2(-of)));
+  return !!other && !taken.has(amountKey(account, other, r2(-of))) && !taken.has(amountKey(account, entry.id, of));
 }
 
 /** What lines have left of an amount on an account, if anything. */

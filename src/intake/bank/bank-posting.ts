@@ -178,8 +178,8 @@ function enteredFees({ acc, amt }: Readonly<BankLine>, parts: readonly BankPart[
 /** Matches a line as suggested. What its entries have above it is a fee that the bank has kept. */
 function postMatch(line: Readonly<BankLine>, suggestion: BankSuggestion): { id: string } | Filed {
   const { je = '', parts = [{ je, amt: line.amt }], src } = suggestion;
-  // The dialog marks a cancelled entry: a user may choose it.
-  if (src !== 'user' || parts.length > 1) checkStanding(line, parts);
+  // The dialog marks cancelled entries of the same amount: a user may choose one.
+  if (src !== 'user' || parts.length > 1 || parts[0]?.of) checkStanding(line, parts);
   const isExact = sum(parts, ({ amt }) => amt) === r2(line.amt);
   const taken = isExact ? parts : [...parts, ...enteredFees(line, parts)];
   const fee = r2(sum(taken, ({ amt }) => amt) - line.amt);
@@ -296,7 +296,7 @@ function reopen(line: Readonly<BankLine>): void {
   record.status = 'open';
   delete record.how;
   // The entry no longer stands: it is not to be matched again.
-  if (first && record.sug?.je === first.je) record.sug = null;
+  if (first && record.sug?.kind === 'match') record.sug = null;
   if (!own || own.reversedBy) return;
   if (!can('purch.cancel')) fail(...withoutRight());
   cancelVoucher(own.src?.id ?? '', own.date);

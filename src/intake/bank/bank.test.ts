@@ -637,7 +637,7 @@ describe('posting', () => {
     editVoucher(id, { ...input, counterAcc: '5206' });
     expect(line).toMatchObject({ status: 'done', how: { t: 'match', je: voucher(id)?.je } });
     editVoucher(id, { ...input, amount: 91 });
-    expect(line?.status).toBe('open');
+    expect([line?.status, line?.sug]).toEqual(['open', null]);
   });
 
   describe('a line for several entries, and an entry for several lines', () => {
@@ -709,6 +709,13 @@ describe('posting', () => {
       as('cfo');
       expect(refusal(() => approveRequest(S.requests[0]?.id ?? ''))).toBe(gone(no));
       expect([asked?.status, suggestedLine?.status]).toEqual(['pending', 'open']);
+    });
+
+    test('of money that was given back, a line may stand for a part', () => {
+      const { id } = reverseEntry(post('2026-07-01', BANK, '4101', 900).id, '2026-07-02');
+      const [, line] = imported([{ amt: 10 }, { amt: -600, date: '2026-07-02', bal: -600 }]);
+      match(line, { je: id, amt: -600, of: -900 });
+      expect(bRecData(BANK)).toMatchObject({ deposits: [{ amt: 900 }], cheques: [{ amt: -300 }], unposted: [{ amt: 10 }] });
     });
 
     test('lines take no more than an amount, and the next one finds what they have left', () => {
