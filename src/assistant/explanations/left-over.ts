@@ -57,6 +57,10 @@ function notOnStatement(account: string, month: string, end: string): CloseFindi
   if (late.length) {
     const listed = late.slice(0, MOST_LISTED).map((item) => `${voucherOf(item)?.no ?? item.entry.no} ${fmt(item.amt)}`);
     if (late.length > MOST_LISTED) listed.push('…');
+    const cards = late.some(({ amt }) => amt > 0) && openBooks.role(CARD_ROLE);
+    const byCard = cards
+      ? L(`. وما دُفع بالبطاقة فمكانه ${accLabel(cards)}`, `. What was paid by card belongs on ${accLabel(cards)}`)
+      : '';
     return [
       {
         id: `left-${account}`,
@@ -65,10 +69,11 @@ function notOnStatement(account: string, month: string, end: string): CloseFindi
           `مبالغ في الدفاتر لم تظهر في كشف ${accLabel(account)}: ${ltr(fmt(sum(late, ({ amt }) => amt)))} ${cur()}`,
           `Money in the books that the statement of ${accLabel(account)} doesn't show: ${fmt(sum(late, ({ amt }) => amt))} ${cur()}`,
         ),
-        d: L(
-          `${listed.map(ltr).join('، ')}. إن كانت حركتها في الكشف قد سُجلت مرة أخرى فألغِ سندها الثاني، ثم اختر للحركة «قيد موجود». وما لم يمر بالبنك فألغه`,
-          `${listed.join(', ')}. If their lines on the statement were entered once more, cancel that second voucher, then choose “Existing entry” for the line. Cancel what never went through the bank`,
-        ),
+        d:
+          L(
+            `${listed.map(ltr).join('، ')}. إن كانت حركتها في الكشف قد سُجلت مرة أخرى فألغِ سندها الثاني، ثم اختر للحركة «قيد موجود». وما لم يمر بالبنك فألغه`,
+            `${listed.join(', ')}. If their lines on the statement were entered once more, cancel that second voucher, then choose “Existing entry” for the line. Cancel what never went through the bank`,
+          ) + byCard,
         ...go,
       },
     ];
