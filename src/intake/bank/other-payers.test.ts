@@ -60,10 +60,27 @@ test.each<[what: string, payments: [string, number][], customers: (string | unde
     ],
     ['cust 0.7 400', undefined, 'cust 0.7 600'],
   ],
+  ['a loan', [['LOAN 0417', 985]], [undefined]],
   ['card sales', [['POS SETTLEMENT 12', 985]], [undefined]],
 ])('a payment without the name of its customer: %s', (_, payments, customers) => {
   expect(found(payments)).toEqual(customers);
 });
+
+test('less a fee, one of several invoices of nearly the same amount is only a guess', () => {
+  invoice('noor', 1050);
+  expect(found([['TRF IN 0417', 985]])).toEqual([undefined]);
+});
+
+test.each(['TRF FROM GULF BANK', 'MOBILE BANKING', 'TRF FROM HAMAD'])(
+  '"%s" is not known as the payer of one customer',
+  (text) => {
+    found([[text, 700]]);
+    const [line] = S.bankLines;
+    if (line) bPost(line);
+    invoice('noor', 90);
+    expect(found([[text, 20]])).toEqual([undefined]);
+  },
+);
 
 test('who has paid for one customer before pays for the same one, while it owes as much', () => {
   expect(found([['TRF FROM HAMAD RASHID 1', 700]])).toEqual(['noor 0.72 700']);

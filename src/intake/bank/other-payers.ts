@@ -6,7 +6,7 @@ import type { Contact } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { type BankLine, type BankSuggestion, entryOf } from './bank.rules.ts';
 import { payerIn } from './bank-keywords.ts';
-import { inRiyals } from './bank-patterns.ts';
+import { anyOf, inRiyals } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import { numberOf } from './bank-suggestion.ts';
 import { isCardPayment, mayPaySale } from './card-sales.ts';
@@ -20,11 +20,24 @@ import { isWholeWord, Phrases } from './phrases.ts';
 /** The most that banks take off a transfer: a part of it, and in riyals. */
 const MOST_KEPT = 0.02;
 const HIGHEST_FEE = 100;
+/** Another invoice this near to an amount, as a part of it, may be meant as well: among many, some balance is near any amount. */
+const ALIKE = 0.1;
 /** Only the amount speaks for the invoice. */
 const BY_AMOUNT = 0.7;
 
 /** Of more open invoices than these, some come to any amount. */
 const FEW_INVOICES = 20;
+
+/** Money that pays no invoice. */
+const OTHER_INCOME = anyOf([
+  ...['capital', 'loan', 'finance', 'financing', 'interest', 'profit', 'dividend', 'insurance', 'subsidy', 'support'],
+  ...['رأس مال', 'رأس المال', 'قرض', 'تمويل', 'فائدة', 'فوائد', 'أرباح', 'عوائد', 'تأمين', 'تعويض', 'دعم'],
+]);
+/** A bank and its services stand in the texts of all customers. */
+const BANK = anyOf(['bank', 'banking', 'بنك', 'مصرف', 'حساب']);
+
+/** Whether the words about a payer tell who it is. A single one may be a way of payment, or the first name of several people. */
+const isName = (payer: string): boolean => payer.includes(' ') && !BANK.test(payer);
 
 type Payments = readonly Readonly<BankLine>[];
 
@@ -111,9 +124,9 @@ function invoicesTogether({ documents, byParty }: Side): Map<number, OpenDocumen
 }
 
 export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: Context): Generator<void, void> {
-  const payments = lines.filter(
-    ({ line, text }) => mayPaySale(line, text) && !isCardPayment(line, text) && !isCashDeposit(line.amt, text),
-  );
+  const mayPay = ({ line, text }: ReadLine): boolean =>
+    mayPaySale(line, text) && !isCardPayment(line, text) && !isCashDeposit(line.amt, text) && !OTHER_INCOME.test(text);
+  const payments = lines.filter(mayPay);
   if (!payments.length) return;
   const byPayer = new Map<string, Readonly<BankLine>[]>();
   for (const { line, text } of payments) addTo(byPayer, payerIn(text), line);
@@ -121,7 +134,7 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
   const side = sideOf(1);
   const { documents, byParty, byWord } = side;
   const invoices = new OpenInvoices(documents);
-  const customers = yield* knownPayers([...byPayer.keys()]);
+  const customers = yield* knownPayers([...byPayer.keys()].filter(isName));
   for (const [payer, paid] of byPayer) {
     yield;
     const [known = '', ...others] = customers.get(payer) ?? [];
@@ -131,7 +144,7 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
       for (const [id, suggestion] of receiptsFrom(payer, customer, paid, owed)) found.set(id, suggestion);
       continue;
     }
-    const invoice = paid.length > 1 ? invoices.only(sum(paid, ({ amt }) => amt)) : undefined;
+    const invoice = paid.length > 1 && !customers.has(payer) ? invoices.only(sum(paid, ({ amt }) => amt)) : undefined;
     if (!invoice) continue;
     const suggestion = receiptFor(invoice, 'دفعات مجموعها رصيد الفاتورة', 'Payments that come to the balance of');
     for (const { id } of paid) found.set(id, suggestion);
@@ -141,15 +154,16 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
   const lessFee = new Map<OpenDocument, Readonly<BankLine>[]>();
   for (const { line, text } of payments) {
     // A part of a customer's name may be that of somebody else.
-    if (found.has(line.id) || byWord.in(text).length) continue;
+    if (found.has(line.id) || byWord.in(text).length || customers.has(payerIn(text))) continue;
     const first = together.get(line.amt);
     if (first) {
       found.set(line.id, receiptFor(first, 'فواتير مجموعها هذا المبلغ، أولها', 'Invoices that come to this amount, from'));
       together.delete(line.amt);
       continue;
     }
-    const invoice = invoices.only(line.amt, Math.min(line.amt * MOST_KEPT, HIGHEST_FEE / inRiyals(1)));
-    if (invoice) addTo(lessFee, invoice, line);
+    const invoice = invoices.only(line.amt * (1 - ALIKE), line.amt * ALIKE * 2);
+    const fee = (invoice?.balance ?? 0) - line.amt;
+    if (invoice && fee > 0 && fee <= Math.min(line.amt * MOST_KEPT, HIGHEST_FEE / inRiyals(1))) addTo(lessFee, invoice, line);
   }
   for (const [invoice, [line, ...others]] of lessFee) {
     if (!line || others.length) continue;
