@@ -41,6 +41,8 @@ test.each<[text: string, payments: [date: string, amount: number][], found: (str
   ],
   ['حوالة محمد علي', [['2026-07-05', 30]], ['CURRENT 0.75']],
   ['TRF MOHAMMED ALI', [['2026-06-05', 80]], [undefined]],
+  ['RENT MOHAMMED ALI', [['2026-07-05', 5000]], [`${SALARIES} 0.75`]],
+  ['SALARY MOHAMMED ALI', [['2026-07-05', 5000]], [`${SALARIES} 0.9`]],
   ['TRF MOHAMMED ALI GARAGE', [['2026-07-05', 80]], ['garage 0.75']],
 ])('%s: the salary or the claim that is owed to an employee', (desc, payments, expected) => {
   const lines = newLines(

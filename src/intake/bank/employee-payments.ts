@@ -3,8 +3,11 @@ import { addDays } from '../../ledger/dates.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { payable } from '../../ledger/posting/payroll-entry.ts';
 import type { Employee } from '../../ledger/records.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { type AccountBalances, leftFor, takeFrom } from './account-balances.ts';
 import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import { payerIn } from './bank-keywords.ts';
+import { fromNarrative } from './bank-patterns.ts';
 import { UNSURE } from './entry-matches.ts';
 import { type Names, namesOf, partiesIn } from './line-names.ts';
 
@@ -12,6 +15,15 @@ import { type Names, namesOf, partiesIn } from './line-names.ts';
 
 /** How many days salaries may be paid before the date of their payroll. */
 const EARLY = 7;
+
+/** Whether a text that names an employee may be about something else: a shop with such a name, or the rent of a landlord. */
+function saysMore(text: string, amount: number, { ar, en }: Readonly<Employee>): boolean {
+  const name = bNorm(`${ar} ${en}`).split(' ');
+  const isName = payerIn(text)
+    .split(' ')
+    .every((word) => name.includes(word));
+  return !isName && fromNarrative(text, amount)?.kind !== 'payroll';
+}
 
 export interface Staff extends Names<Employee> {
   /** The net pay of each employee by the date of the payroll. */
@@ -34,7 +46,8 @@ export function fromEmployee(
   const amount = -line.amt;
   const due = { ...line, date: addDays(line.date, EARLY) };
   const salaries = openBooks.role('sal_pay') ?? '';
-  for (const { id, ar, en, accs } of amount > 0 ? partiesIn(text, staff) : []) {
+  for (const employee of amount > 0 ? partiesIn(text, staff) : []) {
+    const { id, ar, en, accs } = employee;
     const last = [...(staff.pay.get(id) ?? [])]
       .filter(([date]) => date <= due.date)
       .sort()
@@ -48,7 +61,7 @@ export function fromEmployee(
       kind: isPay ? 'payroll' : 'other',
       acc: account,
       src: 'match',
-      conf: isPay || owed === amount ? 0.9 : UNSURE,
+      conf: (isPay || owed === amount) && !saysMore(text, amount, employee) ? 0.9 : UNSURE,
       why: `اسم الموظف ${ar || en} في البيان، وله ${isPay ? 'هذا الراتب' : 'هذا المبلغ'}`,
       whyEn: `Name of the employee ${en || ar} in the narrative, who is owed ${isPay ? 'this salary' : 'this amount'}`,
     };

@@ -44,6 +44,7 @@ test.each<[amount: number, text: string, party: string, kind: string | undefined
   [-300, 'TRF TO EAST SMILE CLINICS', 'smile', 'refund'],
   [300, 'TRF FROM OLD HARBOUR STEEL', 'steel', 'refund'],
   [-600, 'TRF TO EAST SMILE CLINICS', 'smile', undefined],
+  [-30, 'POS PURCHASE EAST SMILE CLINICS', 'smile', undefined],
 ])('%d, "%s": what goes back to %s is on its account', (amount, text, party, kind) => {
   const line = imported(amount, text);
   expect(line.sug?.kind).toBe(kind);

@@ -4,6 +4,7 @@ import { r2 } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Contact } from '../../ledger/records.ts';
 import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import { anyOf } from './bank-patterns.ts';
 import { UNSURE } from './entry-matches.ts';
 import { type Names, namesOf, partiesIn } from './line-names.ts';
 
@@ -29,7 +30,11 @@ const mayGetBack = (id: string, amount: number): boolean =>
   S.sales.some((sale) => sale.ct === id && sale.kind === 'cn' && sale.status === 'issued' && docTotals(sale).total === amount) ||
   S.bills.some((bill) => bill.ct === id && bill.status === 'approved' && docTotals(bill).total >= amount);
 
+/** What is bought at a customer's shop is no refund to that customer. */
+const PURCHASES = anyOf(['pos', 'purchase', 'شراء', 'مشتريات', 'نقاط بيع']);
+
 export function fromCredit({ amt }: Readonly<BankLine>, text: string, credits: Credits): BankSuggestion | undefined {
+  if (amt < 0 && PURCHASES.test(text)) return undefined;
   const amount = Math.abs(amt);
   const isRefund = ({ id, kind }: Readonly<Contact>): boolean =>
     kind === (amt < 0 ? 'customer' : 'supplier') && ((credits.left.get(id) ?? 0) >= amount || mayGetBack(id, amount));
