@@ -95,10 +95,18 @@ const WAY = anyOf([
     'نقدي',
     'نقدا',
     'شراء',
+    'مشتريات',
+    'عملية',
     'نقاط',
     'بيع',
     'عبر',
   ],
+]);
+
+/** Words that may be a part of a name, and without one only tell how money was sent: "credit transfer", "mobile banking". */
+const CHANNEL = anyOf([
+  ...['account', 'aani', 'bank', 'banking', 'credit', 'fawran', 'fawri', 'internet', 'mobile', 'online', 'received', 'wamd'],
+  ...['بنك', 'حساب', 'مصرف'],
 ]);
 
 /** What these are for belongs to them: "swift charges" are no other charges. */
@@ -109,7 +117,8 @@ function partyWords(text: string): string[] {
   const words = tellingWords(text);
   const isWhole = namesCards(text) || words.some((word) => WHOLE.includes(word));
   const from = isWhole ? 0 : words.findIndex((word) => !WAY.test(word));
-  return from < 0 ? [] : words.slice(from);
+  const others = from < 0 ? [] : words.slice(from);
+  return others.every((word) => CHANNEL.test(word)) ? [] : others;
 }
 
 /** The keyword proposed for a rule about lines like this one; empty when the narrative says nothing about the other party. */

@@ -1,7 +1,7 @@
 import { contact } from '../../ledger/lookups.ts';
 import type { AccountBalances } from './account-balances.ts';
 import type { BankSuggestion } from './bank.rules.ts';
-import { type Keyword, keywordIn } from './bank-keywords.ts';
+import { type Keyword, keywordIn, payerIn } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { numberOf } from './bank-suggestion.ts';
 import { isCardPayment } from './card-sales.ts';
@@ -49,7 +49,9 @@ function fromRule(read: ReadLine, context: Context, keywords = context.keywords)
   const namedIn = (some: string): string[] => (ct ? partiesIn(some, side).map((party) => party.id) : []);
   const named = ct && read.documents.length ? read.documents.map((document) => document.ct) : namedIn(text);
   const meant = [ct, ...namedIn(found.text)];
-  const isForOther = named.length > 0 && !named.some((party) => meant.includes(party));
+  // The party of such a rule may not be the payer whom the text names, although no record has that name.
+  const isForAll = ct && !payerIn(found.text) && payerIn(text).includes(' ');
+  const isForOther = named.length ? !named.some((party) => meant.includes(party)) : isForAll;
   const other = isForOther ? (fromNumber(read, context) ?? fromNameOrAmount(read, context)) : undefined;
   if (other?.prefer) return other;
   return {

@@ -420,6 +420,7 @@ describe('suggestions', () => {
     expect(found(30, 'LOCAL TRF 0417')).toBe('smile 0.92');
     expect(found(31, 'LOCAL TRF نور')).toBe('smile 0.75');
     expect(found(400, 'LOCAL TRF نور')).toBe('noor 0.9');
+    expect(found(33, 'LOCAL TRF FROM SALEM FAHAD')).toBe('smile 0.75');
     expect(found(32, 'TRF NOOR RESTAURANTS AND CATERING')).toBe('cust 0.92');
   });
 
@@ -428,6 +429,8 @@ describe('suggestions', () => {
     ['حوالة محلية واردة من فهد زامل 0417', 'فهد زامل'],
     ['CHEQUE DEPOSIT 000417 AMBER COAST LLC', 'amber coast llc'],
     ['POS PURCHASE 12 CORNER FUEL', 'corner fuel'],
+    ['مشتريات نقاط بيع 12 محطة الزاوية', 'محطه الزاويه'],
+    ['CREDIT TRANSFER 0417', ''],
     ['POS SETTLEMENT 12', 'pos settlement'],
     ['رسوم حوالة', 'رسوم حواله'],
     ['ATM WDL 0442', 'atm wdl'],
