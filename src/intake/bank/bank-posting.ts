@@ -298,7 +298,13 @@ function reopen(line: Readonly<BankLine>): void {
   // The entry no longer stands: it is not to be matched again.
   if (first && record.sug?.kind === 'match') record.sug = null;
   if (!own || own.reversedBy) return;
-  if (!can('purch.cancel')) fail(...withoutRight());
+  if (!can('purch.cancel'))
+    fail(
+      ...withoutRight(
+        'هذا يلغي أيضاً سند الرسوم التي خصمها البنك، ولا تملك صلاحية إلغاء المدفوعات',
+        'This also cancels the payment for the fee that the bank has kept, and you do not have permission to cancel payments',
+      ),
+    );
   cancelVoucher(own.src?.id ?? '', own.date);
 }
 
