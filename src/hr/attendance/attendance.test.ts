@@ -343,6 +343,12 @@ describe('nights are found by the start of the shift', () => {
       [DAYS, '01,11:55,22:05', '02,11:50,00:40', '05,,00:20'],
       ['01 11:55–22:05', '02 11:50–00:40', '05 –00:20'],
     ],
+    [
+      'a restaurant: a forgotten clock-in, and gone home soon',
+      '16:00',
+      ['Employee,Date,Time,State', '01,17:30,Out', '02,16:00,In', '03,00:10,Out'],
+      ['01 –17:30', '02 16:00–00:10'],
+    ],
     ['a long evening', '19:00', [PUNCHES, '01,12:30', '01,23:30'], ['01 12:30–23:30']],
     [
       'an evening shift and a double one',

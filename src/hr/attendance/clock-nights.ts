@@ -35,7 +35,7 @@ export const withShift = (d: CompanyData, emp: string, punches: readonly Punch[]
     // Who comes to a restaurant in the afternoon may leave again soon, which nobody does at night.
     const isAfternoon = !!start && start < NIGHT;
     if (start !== undefined && Math.abs(time - start) <= TOLERANCE)
-      return { ...punch, way: 'in', ...(!isAfternoon && { night: 'begins' }) };
+      return isAfternoon ? { ...punch, way: punch.way ?? 'in' } : { ...punch, way: 'in', night: 'begins' };
     return start && time < (isAfternoon ? start - NOON : NOON) ? { ...punch, way: 'out', night: 'ends' } : punch;
   });
 
