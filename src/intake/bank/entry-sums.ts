@@ -123,14 +123,14 @@ export function rowOf(money: number, groups: readonly Group[], mostKept: number)
 }
 
 /**
- * Whether entries may come to their total by chance, as round amounts do: 500 and 300 have a unit of 100 in common, of which
+ * Whether amounts may come to their total by chance, as round amounts do: 500 and 300 have a unit of 100 in common, of which
  * 800 has only eight.
  */
-function areRound({ items, total }: Group): boolean {
-  const whole = Math.round(total / smallestUnit());
+export function areRound(amounts: readonly number[]): boolean {
+  const unitsIn = (amount: number): number => Math.round(Math.abs(amount) / smallestUnit());
+  const whole = sum(amounts, unitsIn);
   let unit = whole;
-  for (const { amt } of items)
-    for (let rest = Math.round(Math.abs(amt) / smallestUnit()); rest; ) [unit, rest] = [rest, unit % rest];
+  for (const amount of amounts) for (let rest = unitsIn(amount); rest; ) [unit, rest] = [rest, unit % rest];
   return whole / unit < ROUND;
 }
 
@@ -160,7 +160,7 @@ function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, wait
     const row = wholeDays ?? rowIn(single) ?? (mayKeep ? rowLessFee() : undefined);
     if (!row) continue;
     const { items, fee } = row;
-    const isSure = wholeDays && !isAwaited && (party || !areRound(groupOf(items)));
+    const isSure = wholeDays && !isAwaited && (party || !areRound(items.map((item) => item.amt)));
     waiting.use(acc, items);
     found.set(line.id, {
       kind: 'match',

@@ -91,6 +91,11 @@ test('who has paid for one customer before pays for the same one, while it owes 
   expect(found([['TRF FROM HAMAD RASHID 3', 20]])).toEqual(['noor 0.75 20']);
 });
 
+test('round amounts of several invoices come to a payment by chance', () => {
+  invoice('noor', 500);
+  expect(found([['TRF FROM LINA FARES', 1200]])).toEqual([undefined]);
+});
+
 test('one payment for several invoices is from their customer, unless another one owes as much', () => {
   invoice('noor', 310);
   invoice('cust', 10);

@@ -12,6 +12,7 @@ import { numberOf } from './bank-suggestion.ts';
 import { isCardPayment, mayPaySale } from './card-sales.ts';
 import { isCashDeposit } from './cash-deposits.ts';
 import { UNSURE } from './entry-matches.ts';
+import { areRound } from './entry-sums.ts';
 import { addTo, type ReadLine, type Side } from './line-names.ts';
 import { isWholeWord, Phrases } from './phrases.ts';
 
@@ -113,10 +114,11 @@ function invoicesTogether({ documents, byParty }: Side): Map<number, OpenDocumen
   for (const own of byParty.values()) {
     const open = own.filter(isOpen);
     for (const [at, first] of open.entries()) {
-      let total = first.balance;
+      const amounts = [first.balance];
       for (const { balance } of open.slice(at + 1)) {
-        total = r2(total + balance);
-        sums.set(total, sums.has(total) ? undefined : first);
+        amounts.push(balance);
+        const total = sum(amounts);
+        if (!areRound(amounts)) sums.set(total, sums.has(total) ? undefined : first);
       }
     }
   }
