@@ -23,8 +23,10 @@ export function returnedBy({ date, reversalOf }: Readonly<JournalEntry>): Readon
 
 /** Finds the lines of returned cheques whose deposit no line stands for yet. */
 export function* findReturned(lines: readonly ReadLine[], { found, sideOf }: Context): Generator<void, void> {
+  const reversals = S.entries.filter(({ reversalOf }) => reversalOf);
+  if (!reversals.length) return;
   const taken = bLinked();
-  for (const back of S.entries) {
+  for (const back of reversals) {
     yield;
     const receipt = returnedBy(back);
     const paid = entry(back.reversalOf);
