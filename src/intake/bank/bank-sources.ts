@@ -124,7 +124,7 @@ export const SOURCES: readonly Source[] = [
   // Not for a "DEPOSIT", which has the letters of "POS".
   (read, context) => (isCardPayment(read.line, read.text) ? fromRule(read, context, context.cardKeywords) : undefined),
   ({ line, text }, { balances }) => fromCashBox(line, text, balances),
-  ({ line, text }, { credits }) => fromCredit(line, text, credits),
   ({ line, text }, context) => fromEmployee(line, text, context),
+  ({ line, text }, { credits }) => fromCredit(line, text, credits),
   ({ line, text }) => (line.amt > 0 ? undefined : fromNarrative(text, -line.amt)),
 ];

@@ -19,7 +19,7 @@ const CARDS = words(
   'e?pos|point of sales?|terminal \\d+|mada|k[- ]?net|benefit ?(?:pay)?|naps|oman ?net|merchant|visa|master ?card|amex|cards?',
   '(?:ال)?مدي|(?:ال)?كي[- ]?نت|بنفت|فيزا|نقاط (?:ال)?بيع|نقطه (?:ال)?بيع|(?:ال)?بطاقات|(?:مبيعات|عمليات|مدفوعات|ايداع|تسويه) (?:ال)?شبكه',
 );
-const REFUNDS = words('refund|reversal|reversed|returned', 'استرداد|مسترد|مسترده|استرجاع|عكس|مرتجع');
+export const REFUNDS = words('refund|reversal|reversed|returned', 'استرداد|مسترد|مسترده|استرجاع|عكس|مرتجع');
 /** The company's own purchases, and cash that was paid in. */
 const NO_SALES = words('purchase|cash|atm|cdm', 'شراء|مشتريات|نقدي|نقدا|صراف');
 const TO_CREDIT_CARD = words('credit card(?! (?:sales|settlement))|payment received|thank you', 'ائتمان|ائتمانيه');

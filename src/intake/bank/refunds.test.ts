@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
+import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
@@ -51,6 +52,15 @@ test.each<[amount: number, text: string, party: string, kind: string | undefined
   if (!kind) return;
   bPost(line);
   expect([line.status, contactBal(party), checkBooks(S)]).toEqual(['done', -200, []]);
+});
+
+test('what a supplier pays without a credit is a refund when the text says so, or for a whole bill', () => {
+  const lines = [{ desc: 'x', qty: 1, price: 900, disc: 0, tax: 'Z', acc: '5209' }];
+  approveBill(saveBill({ ct: 'steel', date: '2026-07-02', supRef: '1', lines }).id);
+  const kindOf = (amount: number, text: string) => imported(amount, text).sug?.kind;
+  expect(kindOf(800, 'PAYOUT OLD HARBOUR STEEL')).toBe(undefined);
+  expect(kindOf(800, 'REFUND OLD HARBOUR STEEL')).toBe('refund');
+  expect(kindOf(900, 'TRF FROM OLD HARBOUR STEEL')).toBe('refund');
 });
 
 test('a refund waits for its approval', () => {

@@ -5,6 +5,7 @@ import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Contact } from '../../ledger/records.ts';
 import type { BankLine, BankSuggestion } from './bank.rules.ts';
 import { anyOf } from './bank-patterns.ts';
+import { REFUNDS } from './card-sales.ts';
 import { UNSURE } from './entry-matches.ts';
 import { type Names, namesOf, partiesIn } from './line-names.ts';
 
@@ -25,10 +26,18 @@ export function addCredit({ left }: Credits, { amt }: Readonly<BankLine>, { kind
   if (['customer_receipt', 'supplier_payment'].includes(kind)) left.set(ct, r2((left.get(ct) ?? 0) + Math.abs(amt)));
 }
 
-/** Whether a customer has a credit note of an amount, or a supplier has billed that much before. */
-const mayGetBack = (id: string, amount: number): boolean =>
-  S.sales.some((sale) => sale.ct === id && sale.kind === 'cn' && sale.status === 'issued' && docTotals(sale).total === amount) ||
-  S.bills.some((bill) => bill.ct === id && bill.status === 'approved' && docTotals(bill).total >= amount);
+/**
+ * Whether a customer has a credit note of an amount, or a supplier gives back a whole bill, or a part of one if the text says so: a
+ * delivery service also pays out sales.
+ */
+function mayGetBack(id: string, amount: number, text: string): boolean {
+  const isBack = (total: number): boolean => total === amount || (total > amount && REFUNDS.test(text));
+  return (
+    S.sales.some(
+      (sale) => sale.ct === id && sale.kind === 'cn' && sale.status === 'issued' && docTotals(sale).total === amount,
+    ) || S.bills.some((bill) => bill.ct === id && bill.status === 'approved' && isBack(docTotals(bill).total))
+  );
+}
 
 /** What is bought at a customer's shop is no refund to that customer. */
 const PURCHASES = anyOf(['pos', 'purchase', 'شراء', 'مشتريات', 'نقاط بيع']);
@@ -37,7 +46,7 @@ export function fromCredit({ amt }: Readonly<BankLine>, text: string, credits: C
   if (amt < 0 && PURCHASES.test(text)) return undefined;
   const amount = Math.abs(amt);
   const isRefund = ({ id, kind }: Readonly<Contact>): boolean =>
-    kind === (amt < 0 ? 'customer' : 'supplier') && ((credits.left.get(id) ?? 0) >= amount || mayGetBack(id, amount));
+    kind === (amt < 0 ? 'customer' : 'supplier') && ((credits.left.get(id) ?? 0) >= amount || mayGetBack(id, amount, text));
   const [party, ...others] = partiesIn(text, credits).filter(isRefund);
   if (!party || others.length) return undefined;
   credits.left.set(party.id, r2((credits.left.get(party.id) ?? 0) - amount));
