@@ -381,6 +381,15 @@ describe('nights are found by the start of the shift', () => {
   });
 });
 
+test('a clock-in that was forgotten in the afternoon, when each day has a file of its own', () => {
+  giveShift('13:00', '22:00');
+  for (const rows of [['01,22:05'], ['02,13:00', '02,22:00']]) {
+    const file = ['Employee,Date,Time', ...rows.map((row) => `E-001,2026-07-${row}`)].join('\n');
+    completed(importClockDays(read(file).days));
+  }
+  expect(daysOf()).toEqual({ '01': { out: '22:05' }, '02': { in: '13:00', out: '22:00' } });
+});
+
 describe('what a day costs', () => {
   const upload = (row: string): void => completed(importClockDays(read(`E-001,2026-07-${row}`).days));
   const entered = { st: '' as const, in: '', out: '', ot: 0, note: '' };

@@ -248,16 +248,16 @@ function* tablesIn(sheets: readonly FileSheet[]): Generator<void, Table[]> {
 
 /**
  * The clock-ins in the books whose clock-out the file may have, also that of the night before its first day: those that lack it, and
- * a night whose end stands in the file again.
+ * a night whose end stands in the file again. `hasWays` tells whether the device or a night shift says who has come and who has left.
  */
-function openTimes(d: CompanyData, emp: string, punches: readonly Punch[]): Punch[] {
+function openTimes(d: CompanyData, emp: string, punches: readonly Punch[], hasWays: boolean): Punch[] {
   const dates = [...new Set(punches.map(({ date }) => date))].sort();
   const isEnd = (date: string, out: string): boolean =>
     punches.some((punch) => punch.way && punch.date === date && punch.time === out);
   return [addDays(dates[0] ?? '', -1), ...dates].flatMap((date) => {
     const { in: came = '', out = '' } = attRec(d, emp, ymOf(date))?.days[date.slice(8)] ?? {};
     const isOpen = !!came && (!out || (out < came && isEnd(addDays(date, 1), out)));
-    return isOpen ? { date, time: came, way: punches.some(({ way }) => way) ? 'in' : undefined } : [];
+    return isOpen ? { date, time: came, way: hasWays ? 'in' : undefined } : [];
   });
 }
 
@@ -414,7 +414,8 @@ export function* readClockFile(sheets: readonly FileSheet[], d: CompanyData, ord
     yield;
     const punches = withShift(d, emp, read);
     const first = punches.reduce((earliest, { date }) => (date < earliest ? date : earliest), punches[0]?.date ?? '');
-    for (const day of daysFrom(emp, withShift(d, emp, [...punches, ...openTimes(d, emp, punches)]))) {
+    const hasWays = read.some(({ way }) => way) || punches.some(({ night }) => night);
+    for (const day of daysFrom(emp, withShift(d, emp, [...punches, ...openTimes(d, emp, punches, hasWays)]))) {
       // The clock-in of the night before the first day is only there to find its end.
       if ((day.date >= first || day.out) && !days.has(keyOf(day))) days.set(keyOf(day), day);
     }
