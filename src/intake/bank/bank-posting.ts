@@ -57,14 +57,18 @@ const givesBack = (reversal: Readonly<JournalEntry>): boolean =>
   !!returnedBy(reversal) && reversal.date > openDate(entry(reversal.reversalOf)?.date ?? '');
 
 /** Refuses entries that were cancelled or corrected since they were suggested or chosen. */
-function checkStanding({ acc }: Readonly<BankLine>, parts: readonly BankPart[]): void {
+function checkStanding({ acc, status }: Readonly<BankLine>, parts: readonly BankPart[]): void {
+  const [ar, en] =
+    status === 'pending'
+      ? ['ارفض الطلب ثم وجّه الحركة من جديد', 'Reject the request and route the bank line again']
+      : ['أعد المطابقة أو اختر قيداً آخر', 'Re-run matching or choose another entry'];
   for (const { je, amt, of = amt } of parts) {
     const found = entry(je);
     const reversal = entry(found?.reversedBy);
     if (found && reversal && !givesBack(reversal) && isVoid(acc, { entry: found, amt: of }, bLinked()))
       fail(
-        `القيد ${found.no} أُلغي أو عُدّل بعد اقتراحه. أعد المطابقة أو اختر قيداً آخر`,
-        `Entry ${found.no} was cancelled or corrected after it was suggested. Re-run matching or choose another entry`,
+        `القيد ${found.no} أُلغي أو عُدّل بعد اختياره. ${ar}`,
+        `Entry ${found.no} was cancelled or corrected after it was chosen. ${en}`,
       );
   }
 }

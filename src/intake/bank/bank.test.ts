@@ -697,10 +697,8 @@ describe('posting', () => {
     });
 
     test('an entry that was cancelled or corrected since is not matched', () => {
-      const gone = (no: string | undefined) =>
-        `Entry ${no} was cancelled or corrected after it was suggested. Re-run matching or choose another entry`;
       const [first, second] = cardPayments(500, 300) as [Voucher, Voucher];
-      const { no } = entry(second.je) ?? {};
+      const gone = `Entry ${entry(second.je)?.no} was cancelled or corrected after it was chosen.`;
       const [asked, suggestedLine] = imported([{ amt: 790 }, { amt: 300 }]);
       expect(suggestedLine?.sug?.je).toBe(second.je);
       S.approvalRules = [{ type: 'pay', enabled: true, min: 0, roles: ['cfo'] }];
@@ -708,9 +706,10 @@ describe('posting', () => {
       match(asked, whole(first), whole(second));
       editVoucher(second.id, { kind: 'rcpt', date: second.date, method: BANK, ct: 'smile', amount: 301 });
 
-      expect(refusal(() => bPost(suggestedLine as BankLine))).toBe(gone(no));
+      expect(refusal(() => bPost(suggestedLine as BankLine))).toBe(`${gone} Re-run matching or choose another entry`);
       as('cfo');
-      expect(refusal(() => approveRequest(S.requests[0]?.id ?? ''))).toBe(gone(no));
+      const decision = refusal(() => approveRequest(S.requests[0]?.id ?? ''));
+      expect(decision).toBe(`${gone} Reject the request and route the bank line again`);
       expect([asked?.status, suggestedLine?.status]).toEqual(['pending', 'open']);
     });
 
