@@ -251,6 +251,11 @@ describe('suggestions', () => {
     ]);
   });
 
+  test('a cheque is known by its number for a month, also by the short one of a new account', () => {
+    const { je } = postVoucher({ kind: 'pay', date: '2026-06-10', method: BANK, amount: 300, ct: 'sup', ref: '000231' });
+    expect(suggested(-300, 'CHEQUE PAID 231')).toMatchObject({ kind: 'match', je });
+  });
+
   test('a payment that may have been entered for another document or party waits for a look', () => {
     const [oldest, named] = [invoice(300), invoice(300, 'smile', '2026-06-02')];
     invoice(300, 'noor');

@@ -49,10 +49,11 @@ function voucherOf({ src, reversalOf }: Readonly<JournalEntry>): Readonly<Vouche
   return source?.t === 'voucher' ? voucher(source.id) : undefined;
 }
 
-/** The number of the cheque that an entry stands for, if it may be one. */
+/** The number of the cheque that an entry stands for, if it may be one. Those of a new account are short, with zeros before them. */
 export function chequeOf(entry: Readonly<JournalEntry>): string {
-  const number = withoutZeros(voucherOf(entry)?.ref ?? '');
-  return /^\d{4,}$/.test(number) ? number : '';
+  const ref = voucherOf(entry)?.ref ?? '';
+  const number = withoutZeros(ref);
+  return ref.length > 3 && /^\d{3,}$/.test(number) ? number : '';
 }
 
 /** Whether a text has the number of a cheque. */

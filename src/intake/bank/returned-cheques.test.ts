@@ -122,3 +122,16 @@ test.each<[title: string, cancelled: string, lines: Draft[], matched: (string | 
   expect(imported(lines)).toEqual(matched);
   expect(checkBooks(S)).toEqual([]);
 });
+
+test('money that a customer gets back is the cancelled receipt, also when the bank paid it with others, less a fee', () => {
+  const paid = receipt('01', '');
+  postVoucher({ kind: 'rcpt', date: '2026-07-01', method: BANK, amount: 487, ct: 'noor' });
+  cancelVoucher(paid, '2026-07-20');
+  imported([
+    ['02', 977.13, 'POS SETTLEMENT'],
+    ['21', -500, 'REFUND TO CUSTOMER'],
+  ]);
+  const [deposit, refund] = S.bankLines.map(({ sug }) => sug);
+  expect(deposit?.parts?.map(({ amt }) => amt).sort()).toEqual([487, 500]);
+  expect(refund).toMatchObject({ kind: 'match', je: S.entries.find(({ reversalOf }) => reversalOf)?.id, conf: 0.75 });
+});

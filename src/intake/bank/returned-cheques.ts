@@ -7,7 +7,7 @@ import { amountKey } from './bank.rules.ts';
 import { bLinked } from './bank-book.ts';
 import type { Context } from './bank-sources.ts';
 import { chequeOf, hasCheque, isInTime, suggestionFor, withoutZeros } from './entry-matches.ts';
-import { isNamed, namedIn, type ReadLine } from './line-names.ts';
+import { addTo, isNamed, namedIn, partiesIn, type ReadLine } from './line-names.ts';
 
 /**
  * A cheque that the bank has returned: its receipt is cancelled on the day of the return. The bank shows a deposit and its
@@ -22,7 +22,7 @@ export function returnedBy({ date, reversalOf }: Readonly<JournalEntry>): Readon
 }
 
 /** Finds the lines of returned cheques whose deposit no line stands for yet. */
-export function* findReturned(lines: readonly ReadLine[], { found, sideOf }: Context): Generator<void, void> {
+export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books, credits }: Context): Generator<void, void> {
   const reversals = S.entries.filter(({ reversalOf }) => reversalOf);
   if (!reversals.length) return;
   const taken = bLinked();
@@ -43,11 +43,17 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf }: Con
           !found.has(line.id) &&
           isInTime(Math.abs(daysBetween(day, line.date)), withoutZeros(text), cheque),
       );
+    const returned = lineOf(back.date, -amt);
     const deposit = lineOf(paid.date, amt);
+    // What was paid by card comes with other payments, less a fee.
+    if (!deposit && returned && partiesIn(returned.text, credits).some(({ id }) => id === ct)) {
+      found.set(returned.line.id, suggestionFor({ entry: back, amt: -amt }, 1, false));
+      const items = books.get(method);
+      if (items) addTo(items, amt, { entry: paid, amt });
+    }
     const parties = deposit && namedIn(deposit, sideOf(amt)).parties;
     if (!deposit || (parties?.size && !parties.has(ct))) continue;
 
-    const returned = lineOf(back.date, -amt);
     const isToCome = (): boolean =>
       hasCheque(withoutZeros(deposit.text), cheque) &&
       [...S.bankLines, ...lines.map(({ line }) => line)].every(({ acc, date }) => acc !== method || date <= back.date);
