@@ -28,6 +28,7 @@ import { bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
 import { differenceOn } from './bank-routing.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
 import { enterCardFee } from './card-fee.ts';
+import { UNSURE } from './entry-matches.ts';
 import { partOf } from './entry-sums.ts';
 import { awaitedTransfer, otherAccount, postedTransfer, proposeToOther } from './own-transfers.ts';
 import { returnedBy } from './returned-cheques.ts';
@@ -301,6 +302,8 @@ function reopen(line: Readonly<BankLine>): void {
   delete record.how;
   // The entry no longer stands: it is not to be matched again.
   if (first && record.sug?.kind === 'match') record.sug = null;
+  // What was cancelled may have been wrong: bulk approval is not to enter it again.
+  if (record.sug) record.sug = { ...record.sug, conf: Math.min(UNSURE, record.sug.conf ?? 0) };
   if (!own || own.reversedBy) return;
   if (!can('purch.cancel'))
     fail(

@@ -28,6 +28,7 @@ import { approveConfident, bPost, install, setIgnored } from './bank-posting.ts'
 import { bRecData } from './bank-reconciliation.ts';
 import { candidatesFor, choiceKey, draftOf, entryChoices, routingOf } from './bank-routing.ts';
 import { saveRule, usesOfRules } from './bank-saved-rules.ts';
+import { isConfident } from './bank-suggestion.ts';
 import { balanceGap, otherNumbers, type StatedAccount, statedAccount } from './statement-account.ts';
 
 const BANK = '1102';
@@ -462,6 +463,7 @@ describe('suggestions', () => {
     bPost(route(lines[0], { kind: 'expense', acc: '5202' }));
     bPost(lines[1] as BankLine);
     for (const { id, date } of [...S.vouchers]) cancelVoucher(id, date);
+    expect(S.bankLines.filter(isConfident)).toEqual([]);
     storeSuggestions(completed(suggestionsFor(S.bankLines)));
     expect(S.bankLines.map(({ sug }) => [sug?.kind, sug?.conf])).toEqual([
       ['bank_fee', 0.88],
