@@ -141,6 +141,7 @@ export const keywordsOf = (rules: readonly Readonly<BankRule>[]): Keyword[] =>
 
 /** The saved keyword in a normalised narrative. A keyword may also leave out figures and signs of the narrative, as proposed ones do. */
 export function keywordIn(keywords: readonly Keyword[], text: string, direction: 'in' | 'out'): Keyword | undefined {
+  if (!keywords.length) return undefined;
   const telling = tellingWords(text).join(' ');
   return keywords.find(
     (keyword) => (keyword.rule.dir ?? direction) === direction && (text.includes(keyword.text) || telling.includes(keyword.text)),

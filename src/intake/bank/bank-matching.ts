@@ -191,7 +191,7 @@ function withoutRepeat(
   const { kind, ct = '', acc, prefer, conf = 0, why, whyEn } = suggestion ?? {};
   // An invoice of just this amount waits for it.
   if (!waiting || prefer || found.has(line.id)) return suggestion;
-  const groups = waiting.near(line.acc, line.amt > 0, ct, line.date, NEAR).filter(({ items }) => items.length);
+  const groups = waiting.around(line.acc, line.amt > 0, ct, line.date, NEAR, NEAR).filter(({ items }) => items.length);
   const isLeft = (item: BankBookItem): boolean => groups.some(({ items }) => items.includes(item));
   // Among many entries, only those of the same amount count.
   const isMany = sum(groups, ({ items }) => items.length) > FEW;

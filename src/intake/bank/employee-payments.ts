@@ -44,9 +44,10 @@ export function fromEmployee(
   { staff, balances }: { staff: Staff; balances: AccountBalances },
 ): BankSuggestion | undefined {
   const amount = -line.amt;
+  if (amount <= 0) return undefined;
   const due = { ...line, date: addDays(line.date, EARLY) };
   const salaries = openBooks.role('sal_pay') ?? '';
-  for (const employee of amount > 0 ? partiesIn(text, staff) : []) {
+  for (const employee of partiesIn(text, staff)) {
     const { id, ar, en, accs } = employee;
     const last = [...(staff.pay.get(id) ?? [])]
       .filter(([date]) => date <= due.date)

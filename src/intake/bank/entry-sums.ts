@@ -43,15 +43,14 @@ interface Group {
 export const groupOf = (items: readonly BankBookItem[]): Group => ({ items, total: sum(items, ({ amt }) => Math.abs(amt)) });
 const NONE = groupOf([]);
 
-/** What no line stands for yet, by account, direction, party (or any) and day. */
+/** What no line stands for yet, by account, direction and party (or any), then by day. */
 export class Waiting {
-  readonly #days = new Map<string, Group>();
-  readonly #upTo = new Map<string, readonly Group[]>();
-  readonly #around = new Map<string, readonly string[]>();
+  readonly #days = new Map<string, Map<string, Group>>();
+  readonly #around = new Map<string, readonly Group[]>();
 
   static *in({ books, found }: Compared, from: string, to: string): Generator<void, Waiting> {
     const matched = new Set([...found.values()].map(({ je }) => je));
-    const days = new Map<string, BankBookItem[]>();
+    const byDay = new Map<string, BankBookItem[]>();
     for (const [account, byAmount] of books)
       for (const items of byAmount.values())
         for (const item of items) {
@@ -59,44 +58,44 @@ export class Waiting {
           const { id, date, src } = item.entry;
           // The bank pays card sales of the till in its own way.
           const isSale = src?.t === 'voucher' && voucher(src.id)?.pos;
-          if (date >= from && date <= to && !matched.has(id) && !isSale)
-            for (const key of Waiting.#keysOf(account, item)) addTo(days, key, item);
+          if (date >= from && date <= to && !matched.has(id) && !isSale) addTo(byDay, joined(account, date), item);
         }
     const waiting = new Waiting();
-    for (const [key, items] of days) waiting.#days.set(key, groupOf(items));
+    for (const [key, items] of byDay) {
+      const [account = '', date = ''] = parted(key);
+      const byKey = new Map<string, BankBookItem[]>();
+      for (const item of items) for (const own of Waiting.#keysOf(account, item)) addTo(byKey, own, item);
+      for (const [own, some] of byKey) {
+        const days = waiting.#days.get(own) ?? new Map<string, Group>();
+        waiting.#days.set(own, days.set(date, groupOf(some)));
+      }
+    }
     return waiting;
   }
 
-  static #keysOf(account: string, { amt, entry: { date, lines } }: BankBookItem): string[] {
+  static #keysOf(account: string, { amt, entry: { lines } }: BankBookItem): string[] {
     const parties = new Set(['', ...lines.map(({ ct }) => ct)]);
-    return [...parties].map((party) => joined(account, String(amt > 0), party, date));
+    return [...parties].map((party) => joined(account, String(amt > 0), party));
   }
 
-  on(account: string, received: boolean, party: string, date: string): Group {
-    return this.#days.get(joined(account, String(received), party, date)) ?? NONE;
-  }
-
-  /** Everything at most so many days before or after a date. */
-  near(account: string, received: boolean, party: string, date: string, days: number): Group[] {
-    const dates = this.#around.get(date) ?? Array.from({ length: 2 * days + 1 }, (_, day) => addDays(date, day - days));
-    this.#around.set(date, dates);
-    return dates.map((day) => this.on(account, received, party, day));
-  }
-
-  /** The days whose entries a line may stand for. */
-  upTo(account: string, received: boolean, party: string, date: string): readonly Group[] {
-    const key = joined(account, String(received), party, date);
-    const dayOf = (_: unknown, day: number): Group => this.on(account, received, party, addDays(date, day - BEFORE));
-    const days = this.#upTo.get(key) ?? Array.from({ length: BEFORE + 1 }, dayOf);
-    this.#upTo.set(key, days);
-    return days;
+  /** What is on the days from so many before a date to so many after it. */
+  around(account: string, received: boolean, party: string, date: string, before: number, after: number): readonly Group[] {
+    const own = joined(account, String(received), party);
+    const days = this.#days.get(own);
+    if (!days) return [];
+    const key = joined(own, date, String(after));
+    const dayOf = (_: unknown, day: number): Group => days.get(addDays(date, day - before)) ?? NONE;
+    const groups = this.#around.get(key) ?? Array.from({ length: before + 1 + after }, dayOf);
+    this.#around.set(key, groups);
+    return groups;
   }
 
   use(account: string, used: readonly BankBookItem[]): void {
-    for (const key of new Set(used.flatMap((item) => Waiting.#keysOf(account, item)))) {
-      const day = this.#days.get(key);
-      if (day) Object.assign(day, groupOf(day.items.filter((item) => !used.includes(item))));
-    }
+    for (const item of used)
+      for (const key of Waiting.#keysOf(account, item)) {
+        const day = this.#days.get(key)?.get(item.entry.date);
+        if (day) Object.assign(day, groupOf(day.items.filter((other) => other !== item)));
+      }
   }
 }
 
@@ -142,12 +141,12 @@ function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, wait
     yield;
     const { line, text } = read;
     const { acc, amt, date } = line;
-    if (found.has(line.id) || !waiting.upTo(acc, amt > 0, '', date).some(({ total }) => total)) continue;
+    if (found.has(line.id) || !waiting.around(acc, amt > 0, '', date, BEFORE, 0).some(({ total }) => total)) continue;
     const { parties, documents, isAwaited } = namedIn(read, sideOf(amt));
     if (documents.size) continue;
     const [party = ''] = parties;
     const mayKeep = amt > 0 && !party && !isAwaited && !isCashDeposit(amt, text);
-    const days = waiting.upTo(acc, amt > 0, party, date);
+    const days = waiting.around(acc, amt > 0, party, date, BEFORE, 0);
     const isFew = sum(days, ({ items }) => items.length) <= FEW;
     const single = isFew ? days.flatMap(({ items }) => items.map((item) => groupOf([item]))) : [];
     const rowIn = (groups: readonly Group[], mostKept = 0): Row | undefined => rowOf(Math.abs(amt), groups, mostKept);
@@ -186,10 +185,10 @@ function* findShared(lines: readonly ReadLine[], { found, sideOf }: Compared, wa
   }
   for (const [key, paid] of days) {
     const [account = '', date = ''] = parted(key);
-    const near = Array.from({ length: 2 * DAYS + 1 }, (_, day) => addDays(date, day - DAYS));
     const entered = new Map(
-      near
-        .flatMap((day) => waiting.on(account, false, '', day).items)
+      waiting
+        .around(account, false, '', date, DAYS, DAYS)
+        .flatMap(({ items }) => items)
         .filter(({ entry }) => !chequeOf(entry) && !entry.lines.some(({ ct }) => ct))
         .map((item) => [item.amt, item]),
     );

@@ -109,6 +109,7 @@ export function* sideFor(received: boolean, used: ReadonlyMap<string, number>): 
  * Catering" is not Blue Palm Trading, whose only telling words are the first two.
  */
 export function partiesIn<P>(text: string, among: Names<P>): Readonly<P>[] {
+  if (!among.names.length) return [];
   const known = among.known.get(text) ?? searchParties(text, among);
   among.known.set(text, known);
   return known;
@@ -117,14 +118,18 @@ export function partiesIn<P>(text: string, among: Names<P>): Readonly<P>[] {
 function searchParties<P>(text: string, { names, byWord }: Names<P>): Readonly<P>[] {
   const hits = new Map<number, number>();
   for (const at of byWord.in(text)) hits.set(at, (hits.get(at) ?? 0) + 1);
-  const alone = new Set(byWord.in(text, isWholeWord));
+  let alone: Set<number> | undefined;
+  const isAlone = (at: number): boolean => {
+    alone ??= new Set(byWord.in(text, isWholeWord));
+    return alone.has(at);
+  };
   let best = 0.67;
   let found: Names<P>['names'] = [];
   for (const [at, count] of [...hits].sort(([a], [b]) => a - b)) {
     const name = names[at] as Names<P>['names'][number];
     const { length } = name.words;
     const score = count / Math.min(3, length);
-    if (score < best || (length === 1 && !alone.has(at))) continue;
+    if (score < best || (length === 1 && !isAlone(at))) continue;
     if (score > best) found = [];
     best = score;
     found.push(name);

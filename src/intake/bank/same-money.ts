@@ -26,7 +26,7 @@ export function sameMoney(line: Readonly<BankLine>, near: readonly BankBookItem[
     Math.abs(amt) > Math.abs(amount) && entry.lines.some(({ acc }) => acc === account);
   const larger = accountOf(account)?.type === 'liability' ? near.find(isLarger) : undefined;
   if (larger) return [larger];
-  if (near.length > FEW) return [];
+  if (!near.length || near.length > FEW) return [];
   const inOrder = near.toSorted((a, b) => inDateOrder(a.entry, b.entry)).map((item) => groupOf([item]));
   return rowOf(Math.abs(amount), inOrder, isCardPayment(line) ? MOST_KEPT : 0)?.items ?? [];
 }
