@@ -57,9 +57,32 @@ test('names what the bank should have shown, once all lines before are posted', 
   expect(found()).toEqual([`left-${BANK} JV-00001 70.00`]);
 });
 
+test('payments from before the first line that the bank has not shown yet are no difference', () => {
+  post('2026-06-01', BANK, REVENUE, 1000);
+  for (const amount of [70, 80, 90]) post('2026-06-25', COST, BANK, amount);
+  const bal = 1000 - 80;
+  const [line] = newLines(BANK, [{ date: '2026-07-01', desc: '', ref: '', amt: -5, bal: bal - 5 }]);
+  addStatement([{ ...(line as BankLine), sug: { kind: 'expense', acc: COST, src: 'user', conf: 1 } }], { name: '' });
+  bPost(S.bankLines[0] as BankLine);
+  expect(found()).toEqual([]);
+  // A first balance that was entered twice.
+  post('2026-06-30', BANK, REVENUE, 1000);
+  expect(found()).toEqual([expect.stringContaining(`diff-${BANK}`)]);
+});
+
+test('a cheque may take a month, also with a word before its number', () => {
+  for (const ref of ['CHQ 004417', 'TRF'])
+    postVoucher({ kind: 'pay', date: '2026-07-02', method: BANK, amount: 90, counterAcc: COST, ref });
+  imported(['07-01', 5, REVENUE], ['07-28', 6, REVENUE]);
+  expect(found()).toEqual([`left-${BANK} PV-00002 (90.00)`]);
+});
+
 test('names card sales that have not reached the bank for two weeks, and the receipts that may be their payments', () => {
   const cards = addClearingAccount('card_clear');
   post('2026-07-01', cards, REVENUE, 1000);
+  // The statement of another account says nothing about them.
+  const [other] = newLines('1101', [{ date: '2026-07-25', desc: '', ref: '', amt: 1 }]);
+  addStatement([other as BankLine], { name: '' });
   imported(['07-08', 500, cards], ['07-09', 300, REVENUE, 'RINAD 1'], ['07-10', 170, REVENUE, 'RINAD 2']);
   expect(found()).toEqual([]);
   imported(['07-20', -1, COST]);

@@ -1,4 +1,5 @@
-import { type BankBookItem, itemsOn } from '../../intake/bank/bank-book.ts';
+import { amountKey } from '../../intake/bank/bank.rules.ts';
+import { type BankBookItem, bLinked, bookOn, itemsOn } from '../../intake/bank/bank-book.ts';
 import { payerIn } from '../../intake/bank/bank-keywords.ts';
 import { bRecData } from '../../intake/bank/bank-reconciliation.ts';
 import { CARD_ROLE } from '../../intake/bank/card-sales.rules.ts';
@@ -29,13 +30,28 @@ const USUAL_FEE = 0.04;
 const HIGHEST_FEE = 0.15;
 
 const MOST_LISTED = 5;
+/** Among more entries than these, some come to a difference by chance. */
+const MOST_BEFORE = 8;
 
 const voucherOf = ({ entry: { src } }: BankBookItem) => (src?.t === 'voucher' ? voucher(src.id) : undefined);
 
 /** Whether the bank should have shown an amount until a day. */
 function isLate(item: BankBookItem, until: string): boolean {
-  const isCheque = /^\d{4,}$/.test(voucherOf(item)?.ref ?? '');
+  // Some write a word or the bank before the number.
+  const isCheque = /\d{4,}$/.test(voucherOf(item)?.ref ?? '');
   return item.entry.date < addDays(until, -(isCheque ? DAYS_CHEQUE : item.amt > 0 ? DAYS_IN : DAYS_OUT));
+}
+
+/** Whether payments from before the first line come to the difference: the bank shows them later. */
+function isOnItsWay(account: string, start: string, diff: number): boolean {
+  const taken = bLinked();
+  const sums = new Set([0]);
+  const from = addDays(start, -DAYS_CHEQUE);
+  const payments = bookOn(account).filter(
+    ({ entry: { id, date }, amt }) => amt < 0 && date < start && date >= from && !taken.has(amountKey(account, id, amt)),
+  );
+  for (const { amt } of payments.slice(-MOST_BEFORE)) for (const some of [...sums]) sums.add(r2(some + amt));
+  return sums.has(diff);
 }
 
 function notOnStatement(account: string, month: string, end: string): CloseFinding[] {
@@ -78,7 +94,7 @@ function notOnStatement(account: string, month: string, end: string): CloseFindi
       },
     ];
   }
-  if (unposted.length || setAside.length || !diff || Math.abs(diff) < halfUnit()) return [];
+  if (unposted.length || setAside.length || !diff || isOnItsWay(account, start, diff)) return [];
   return [
     {
       id: `diff-${account}`,
@@ -133,10 +149,13 @@ function adviceFor(account: string, balance: number, received: number): string {
 /** What customers have paid by card or link and the bank should have shown by now, or has shown without a payment. */
 function onTheWay(system: string, days: number, end: string): CloseFinding[] {
   const account = openBooks.role(system);
-  const last = S.bankLines.reduce((latest, { date }) => (date > latest ? date : latest), '');
-  if (!account || !last) return [];
-  const until = addDays(last, -days);
+  if (!account || !S.bankLines.length) return [];
   const items = [...itemsOn(account)];
+  // Statements of other accounts may be imported earlier than the one with these payments.
+  const banks = new Set(items.flatMap(({ entry, amt }) => (amt < 0 ? entry.lines.map(({ acc }) => acc) : [])));
+  const paid = S.bankLines.filter(({ acc }) => banks.has(acc));
+  const last = (paid.length ? paid : S.bankLines).reduce((latest, { date }) => (date > latest ? date : latest), '');
+  const until = addDays(last, -days);
   const balance = sum(items, ({ amt }) => amt);
   const received = sum(items, ({ amt }) => Math.max(amt, 0));
   const isNew = ({ entry: { date }, amt }: BankBookItem): boolean => amt > 0 && (date > until || date > end);

@@ -1,7 +1,10 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import type { BankLine } from '../../intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
 import { bPost, install } from '../../intake/bank/bank-posting.ts';
+import { S } from '../../kernel/state.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { closeFindings } from './close-checks.ts';
@@ -32,6 +35,7 @@ test.each<[title: string, receipts: [text: string, amount: number][], named: str
     ['RV-00001, RV-00003'],
   ],
   ['a part from the customer of the invoice', [['TRF FROM NOOR CATERING', 300]], ['RV-00001']],
+  ['a small thing that the customer has bought', [['TRF FROM NOOR CATERING', 90]], []],
   ['somebody else', [['TRF FROM HAMAD RASHID', 900]], []],
   [
     'among many others',
@@ -70,4 +74,20 @@ test.each<[title: string, receipts: [text: string, amount: number][], named: str
   const found = closeFindings('2026-07').filter(({ id }) => id.startsWith('rev-'));
   expect(found.map(({ d }) => d.split(' / ')[0])).toEqual(named);
   expect(closeFindings('2026-08').filter(({ id }) => id.startsWith('rev-'))).toEqual([]);
+});
+
+test('an invoice that was paid in one sum with others is no longer looked for', () => {
+  const invoices = [1000, 600, 500].map((price) =>
+    issueSale(
+      saveSale({ ct: 'noor', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }] }).id,
+    ),
+  );
+  const [line] = newLines('1102', [{ date: '2026-07-09', desc: 'TRF 771', ref: '', amt: 1000 }]);
+  addStatement([{ ...(line as BankLine), sug: { kind: 'revenue', acc: '4101', src: 'user', conf: 1 } }], { name: '' });
+  bPost(S.bankLines[0] as BankLine);
+  const named = () => closeFindings('2026-07').filter(({ id }) => id.startsWith('rev-')).length;
+  expect(named()).toBe(1);
+  const alloc = invoices.slice(0, 2).map(({ id }, at) => ({ doc: id, amt: at ? 600 : 1000 }));
+  postVoucher({ kind: 'rcpt', date: '2026-07-14', method: '1102', amount: 1600, ct: 'noor', alloc });
+  expect(named()).toBe(0);
 });

@@ -9,11 +9,11 @@ import { L, ltr, nm } from '../../kernel/texts.ts';
 import { customerAccounts } from '../../ledger/balances/party-accounts.ts';
 import { addDays, NO_END } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
-import { acc, contact } from '../../ledger/lookups.ts';
+import { acc, contact, sale } from '../../ledger/lookups.ts';
 import { fmt, r2, smallestUnit, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { Sale, Voucher } from '../../ledger/records.ts';
+import type { Sale, Voucher, VoucherAlloc } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
@@ -28,6 +28,8 @@ const FEE_UNITS = 5000;
 /** Among more receipts or invoices than these, some come to each other by chance. */
 const FEW_RECEIPTS = 4;
 const FEW_INVOICES = 20;
+/** Customers with an open invoice also buy small things that they pay at once: a part of the invoice is at least a fifth. */
+const LEAST_PART = 0.2;
 /** Who pays as often is no customer with an open invoice, but a source of revenue such as a payment company. */
 const OFTEN = 5;
 
@@ -82,6 +84,15 @@ function receiptsOf(lines: ReadonlyMap<Readonly<Voucher>, Readonly<BankLine>>): 
 const invoicesTo = groupedBy(({ ct, status, kind }: Readonly<Sale>) => (status === 'issued' && kind === 'inv' ? [ct] : []));
 const receiptsFrom = groupedBy(({ ct, status }: Readonly<Voucher>) => (ct && status === 'posted' ? [ct] : []));
 
+/** The amount of a receipt, and those of the invoices when it pays several of them as a whole. */
+function paidBy({ amount, alloc = [] }: Readonly<Voucher>): readonly number[] {
+  const isWhole = ({ doc, amt }: VoucherAlloc): boolean => {
+    const invoice = sale(doc);
+    return !!invoice && amt === docTotals(invoice).total;
+  };
+  return [amount, ...(alloc.length > 1 && alloc.every(isWhole) ? alloc.map(({ amt }) => amt) : [])];
+}
+
 /**
  * The customers with what they may have paid: open invoices, and those without a receipt of their amount. Payments may have been
  * applied to others of their invoices.
@@ -92,7 +103,7 @@ function debtors(from: string, to: string): Debtor[] {
     date >= from && date <= to && status === 'issued' && kind === 'inv';
   return [...new Set([...accounts.keys(), ...S.sales.filter(isRecent).map(({ ct }) => ct)])].map((id) => {
     const { balance = 0, documents = [] } = accounts.get(id) ?? {};
-    const paid = new Set(receiptsFrom(S.vouchers, id).map(({ amount }) => amount));
+    const paid = new Set(receiptsFrom(S.vouchers, id).flatMap(paidBy));
     const unpaid = invoicesTo(S.sales, id).flatMap((document): Due[] => {
       const amount = isRecent(document) ? docTotals(document).total : 0;
       return amount && !paid.has(amount) ? [{ document, amount }] : [];
@@ -158,9 +169,9 @@ export function paidAsRevenue({ month, end, isInMonth }: Month): CloseFinding[] 
   const between = (first: string, last: string): Receipt[] =>
     receipts.filter(({ voucher: { date } }) => date >= first && date <= last);
 
-  look(({ id, left }, { document: { date } }) =>
+  look(({ id, left }, { amount, document: { date } }) =>
     between(addDays(date, -DAYS), addDays(date, DAYS))
-      .filter(({ parties, voucher }) => parties.includes(id) && voucher.amount <= left)
+      .filter(({ parties, voucher }) => parties.includes(id) && voucher.amount <= left && voucher.amount >= amount * LEAST_PART)
       .slice(0, 1),
   );
   const isMany = new Set(owing.flatMap(({ dues }) => dues.map(({ document }) => document))).size > FEW_INVOICES;
