@@ -30,7 +30,7 @@ import {
 import { findSums } from './entry-sums.ts';
 import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './line-names.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
-import { findOtherPayers } from './other-payers.ts';
+import { findOtherPayers, MOST_KEPT } from './other-payers.ts';
 import { addCredit, openCredits } from './refunds.ts';
 import { findReturned } from './returned-cheques.ts';
 import { FEW, NEAR, sameMoney } from './same-money.ts';
@@ -201,6 +201,8 @@ function withoutRepeat(
     line,
     isFee ? near.filter(({ entry }) => entry.lines.some((other) => other.acc === acc)) : near,
     acc,
+    // The receipt of a customer may be entered without the fee that the bank takes off the transfer.
+    ct && line.amt > 0 ? MOST_KEPT : undefined,
   );
   if (!first) return suggestion;
   const cheque = chequeOf(first.entry);

@@ -19,7 +19,7 @@ import { isWholeWord, Phrases } from './phrases.ts';
 /** Finds the customers of payments whose text doesn't name them, and whose amount isn't that of an invoice. */
 
 /** The most that banks take off a transfer: a part of it, and in riyals. */
-const MOST_KEPT = 0.02;
+export const MOST_KEPT = 0.02;
 const HIGHEST_FEE = 100;
 /** Another invoice this near to an amount, as a part of it, may be meant as well: among many, some balance is near any amount. */
 const ALIKE = 0.1;

@@ -38,6 +38,8 @@ test.each<[what: string, enter: () => unknown, line: [amount: number, text: stri
   ['some in a row', () => [500, 400].map((amount) => paid('2026-07-02', RENT, amount)), [-900, 'RENT'], 'expense', true],
   ['the receipt of a named customer', () => received('cust'), [500, 'TRF CUSTOMER'], 'match', false],
   ['the receipt of another customer', () => received('other'), [500, 'TRF CUSTOMER'], 'customer_receipt', false],
+  ['the receipt of a named customer, less a fee', () => received('cust'), [495, 'TRF CUSTOMER'], 'customer_receipt', true],
+  ['a smaller payment of a named customer', () => received('cust'), [450, 'TRF CUSTOMER'], 'customer_receipt', false],
 ])('money that may be in the books already: %s', (_, enter, [amount, text], kind, says) => {
   S.contacts.push({ id: 'other', kind: 'customer', code: 'C-2', ar: '', en: 'Noor' });
   enter();

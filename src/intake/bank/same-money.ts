@@ -15,9 +15,15 @@ export const FEW = 30;
 
 /**
  * The entries that may be the money of a line: one of the same amount, a larger one on the liability account to which the line would
- * go, such as all salaries of a month, or some in a row that come to it. `near` has what no line stands for yet.
+ * go, such as all salaries of a month, or some in a row that come to it and to what the bank has kept. `near` has what no line stands for
+ * yet.
  */
-export function sameMoney(line: Readonly<BankLine>, near: readonly BankBookItem[], account = ''): readonly BankBookItem[] {
+export function sameMoney(
+  line: Readonly<BankLine>,
+  near: readonly BankBookItem[],
+  account = '',
+  mostKept = isCardPayment(line) ? MOST_KEPT : 0,
+): readonly BankBookItem[] {
   const amount = r2(line.amt);
   const daysTo = ({ entry }: BankBookItem): number => Math.abs(daysBetween(entry.date, line.date));
   const [same] = near.filter(({ amt }) => amt === amount).sort((a, b) => daysTo(a) - daysTo(b));
@@ -28,5 +34,5 @@ export function sameMoney(line: Readonly<BankLine>, near: readonly BankBookItem[
   if (larger) return [larger];
   if (!near.length || near.length > FEW) return [];
   const inOrder = near.toSorted((a, b) => inDateOrder(a.entry, b.entry)).map((item) => groupOf([item]));
-  return rowOf(Math.abs(amount), inOrder, isCardPayment(line) ? MOST_KEPT : 0)?.items ?? [];
+  return rowOf(Math.abs(amount), inOrder, mostKept)?.items ?? [];
 }
