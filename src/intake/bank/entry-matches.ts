@@ -28,7 +28,7 @@ const CHEQUE_DAYS = 30;
 export const UNSURE = 0.75;
 
 /**
- * Why a line matches an entry: its text has a number of the payment, names the party, or names nobody else. Last, it names another
+ * Why a line matches an entry: its text has a number of the payment, names the party or the return, or names nobody else. Last, it names another
  * document of the party: whoever has entered the payment may have settled the oldest one instead.
  */
 const REASONS = ['number', 'party', 'amount', 'other document'] as const;
@@ -63,6 +63,11 @@ export const hasCheque = (text: string, cheque: string): boolean => !!cheque && 
 export const isInTime = (days: number, text: string, cheque: string): boolean =>
   days <= DAYS || (days <= CHEQUE_DAYS && hasCheque(text, cheque));
 
+/** What banks write for money that goes back, in the letters of `bNorm`. */
+const RETURN = /che?que?|ch[qk]|return|rt[nd]|unpaid|bounce|dishono|revers|refund|شيك|مرتجع|مرتد|راجع|ارجاع|اعاده|استرداد/;
+
+export const namesReturn = (text: string): boolean => RETURN.test(text);
+
 interface Entered {
   item: BankBookItem;
   /** What tells the payment from others: the number of its cheque, and those of the documents that it has settled. */
@@ -72,6 +77,8 @@ interface Entered {
   documents: readonly string[];
   /** What it was posted against. Payments for the same are as good as each other. */
   against: string;
+  /** Whether it gives back money that came in, as for a returned cheque. Other money out may have the same amount. */
+  isReturn: boolean;
 }
 
 function enteredAs(item: BankBookItem): Entered {
@@ -88,6 +95,7 @@ function enteredAs(item: BankBookItem): Entered {
     parties: [...new Set(entry.lines.flatMap(({ ct }) => ct || []))],
     documents,
     against: entry.lines.map(({ acc, ct }) => `${acc} ${ct}`).join(),
+    isReturn: !!entry.reversalOf && item.amt < 0,
   };
 }
 
@@ -97,7 +105,7 @@ function reasonFor({ text, parties, documents }: Named, entered: Entered): Reaso
   const isNamed = entered.parties.some((party) => parties.has(party));
   // What is on account may be meant for an open document.
   if (entered.documents.length && documents.size) return isNamed ? 'other document' : undefined;
-  if (!parties.size || !entered.parties.length) return 'amount';
+  if (!parties.size || !entered.parties.length) return entered.isReturn && namesReturn(text) ? 'party' : 'amount';
   return isNamed ? 'party' : undefined;
 }
 
@@ -141,6 +149,7 @@ export function* matchEntries(
       const isClear =
         reason !== 'other document' &&
         !named.isAwaited &&
+        !(nearest.isReturn && reason === 'amount') &&
         rivals.length === entries.length &&
         entries.every(({ against }) => against === nearest.against);
       const isSure = reason === 'number' || isClear;

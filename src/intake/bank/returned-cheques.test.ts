@@ -61,6 +61,14 @@ test('a deposit stays matched when its receipt is cancelled on the day of the re
   expect([bRecData(BANK).diff, checkBooks(S)]).toEqual([0, []]);
 });
 
+test('other money out of the same amount is not taken for the return', () => {
+  const paid = receipt('01', '');
+  imported([['02', 500, 'CHQ']]);
+  cancelVoucher(paid, '2026-07-06');
+  expect(imported([['05', -500, 'RENT']], 500)).toEqual([undefined]);
+  expect(imported([['07', -500, 'RETURNED CHQ']], 0)).toEqual(['JV-00002']);
+});
+
 test('of two cheques in one deposit, one may be returned', () => {
   const paid = [receipt('01'), receipt('01', '4418', 487)];
   expect(imported([['02', 987, 'CHEQUES']])).toEqual(['JV-00001']);
@@ -105,6 +113,15 @@ test.each<[title: string, cancelled: string, lines: Draft[], matched: (string | 
     [
       ['06', 500, 'NOOR RESTAURANTS AND CATERING'],
       ['08', -500, 'RETURNED'],
+    ],
+    [undefined, undefined],
+  ],
+  [
+    'other money out of the same amount',
+    '09',
+    [
+      ['06', 500, 'INWARD 77'],
+      ['08', -500, 'RENT'],
     ],
     [undefined, undefined],
   ],

@@ -6,7 +6,7 @@ import type { JournalEntry, Voucher } from '../../ledger/records.ts';
 import { amountKey } from './bank.rules.ts';
 import { bLinked } from './bank-book.ts';
 import type { Context } from './bank-sources.ts';
-import { chequeOf, hasCheque, isInTime, suggestionFor, withoutZeros } from './entry-matches.ts';
+import { chequeOf, hasCheque, isInTime, namesReturn, suggestionFor, withoutZeros } from './entry-matches.ts';
 import { addTo, isNamed, namedIn, partiesIn, type ReadLine } from './line-names.ts';
 
 /**
@@ -40,6 +40,7 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books
         ({ line, text }) =>
           line.acc === method &&
           r2(line.amt) === amount &&
+          (amount > 0 || namesReturn(text) || partiesIn(text, credits).some(({ id }) => id === ct)) &&
           !found.has(line.id) &&
           isInTime(Math.abs(daysBetween(day, line.date)), withoutZeros(text), cheque),
       );
