@@ -191,7 +191,10 @@ function withoutRepeat(
   const { kind, ct = '', acc, prefer, conf = 0, why, whyEn } = suggestion ?? {};
   // An invoice of just this amount waits for it.
   if (!waiting || prefer || found.has(line.id)) return suggestion;
-  const groups = waiting.around(line.acc, line.amt > 0, ct, line.date, NEAR, NEAR).filter(({ items }) => items.length);
+  const directions = line.amt > 0 ? [true] : [false, 'cheques' as const];
+  const groups = directions
+    .flatMap((direction) => waiting.around(line.acc, direction, ct, line.date, NEAR, NEAR))
+    .filter(({ items }) => items.length);
   const isLeft = (item: BankBookItem): boolean => groups.some(({ items }) => items.includes(item));
   // Among many entries, only those of the same amount count.
   const isMany = sum(groups, ({ items }) => items.length) > FEW;

@@ -43,6 +43,12 @@ interface Group {
 export const groupOf = (items: readonly BankBookItem[]): Group => ({ items, total: sum(items, ({ amt }) => Math.abs(amt)) });
 const NONE = groupOf([]);
 
+/** Whether an entry is a cheque that the company has written: the bank shows each on a line of its own. */
+export const isWrittenCheque = ({ amt, entry }: BankBookItem): boolean => amt < 0 && !!chequeOf(entry);
+
+/** Money in, money out without written cheques, or these. */
+type Direction = boolean | 'cheques';
+
 /** What no line stands for yet, by account, direction and party (or any), then by day. */
 export class Waiting {
   readonly #days = new Map<string, Map<string, Group>>();
@@ -73,14 +79,15 @@ export class Waiting {
     return waiting;
   }
 
-  static #keysOf(account: string, { amt, entry: { lines } }: BankBookItem): string[] {
-    const parties = new Set(['', ...lines.map(({ ct }) => ct)]);
-    return [...parties].map((party) => joined(account, String(amt > 0), party));
+  static #keysOf(account: string, item: BankBookItem): string[] {
+    const parties = new Set(['', ...item.entry.lines.map(({ ct }) => ct)]);
+    const direction: Direction = isWrittenCheque(item) ? 'cheques' : item.amt > 0;
+    return [...parties].map((party) => joined(account, String(direction), party));
   }
 
   /** What is on the days from so many before a date to so many after it. */
-  around(account: string, received: boolean, party: string, date: string, before: number, after: number): readonly Group[] {
-    const own = joined(account, String(received), party);
+  around(account: string, direction: Direction, party: string, date: string, before: number, after: number): readonly Group[] {
+    const own = joined(account, String(direction), party);
     const days = this.#days.get(own);
     if (!days) return [];
     const key = joined(own, date, String(after));
@@ -189,7 +196,7 @@ function* findShared(lines: readonly ReadLine[], { found, sideOf }: Compared, wa
       waiting
         .around(account, false, '', date, DAYS, DAYS)
         .flatMap(({ items }) => items)
-        .filter(({ entry }) => !chequeOf(entry) && !entry.lines.some(({ ct }) => ct))
+        .filter(({ entry }) => !entry.lines.some(({ ct }) => ct))
         .map((item) => [item.amt, item]),
     );
     const most = Math.min(...entered.keys());

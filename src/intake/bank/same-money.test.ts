@@ -36,6 +36,7 @@ test.each<[what: string, enter: () => unknown, line: [amount: number, text: stri
   ],
   ['a larger amount of the same cost', () => paid('2026-07-04', CHARGES, 900), [-15, 'TRF FEE'], 'bank_fee', false],
   ['some in a row', () => [500, 400].map((amount) => paid('2026-07-02', RENT, amount)), [-900, 'RENT'], 'expense', true],
+  ['cheques in a row', () => [500, 400].map(cheque), [-900, 'RENT'], 'expense', false],
   ['the receipt of a named customer', () => received('cust'), [500, 'TRF CUSTOMER'], 'match', false],
   ['the receipt of another customer', () => received('other'), [500, 'TRF CUSTOMER'], 'customer_receipt', false],
   ['the receipt of a named customer, less a fee', () => received('cust'), [495, 'TRF CUSTOMER'], 'customer_receipt', true],

@@ -4,7 +4,7 @@ import { r2 } from '../../ledger/money.ts';
 import type { BankLine } from './bank.rules.ts';
 import { type BankBookItem, inDateOrder } from './bank-book.ts';
 import { isCardPayment } from './card-sales.ts';
-import { groupOf, MOST_KEPT, rowOf } from './entry-sums.ts';
+import { groupOf, isWrittenCheque, MOST_KEPT, rowOf } from './entry-sums.ts';
 
 /** Money that the books may have already: a line must not enter it again unseen. */
 
@@ -33,6 +33,9 @@ export function sameMoney(
   const larger = accountOf(account)?.type === 'liability' ? near.find(isLarger) : undefined;
   if (larger) return [larger];
   if (!near.length || near.length > FEW) return [];
-  const inOrder = near.toSorted((a, b) => inDateOrder(a.entry, b.entry)).map((item) => groupOf([item]));
+  const inOrder = near
+    .filter((item) => !isWrittenCheque(item))
+    .sort((a, b) => inDateOrder(a.entry, b.entry))
+    .map((item) => groupOf([item]));
   return rowOf(Math.abs(amount), inOrder, mostKept)?.items ?? [];
 }
