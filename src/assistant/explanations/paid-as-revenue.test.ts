@@ -76,13 +76,13 @@ test.each<[title: string, receipts: [text: string, amount: number][], named: str
   expect(closeFindings('2026-08').filter(({ id }) => id.startsWith('rev-'))).toEqual([]);
 });
 
-test('an invoice that was paid in one sum with others is no longer looked for', () => {
+test.each([1000, 2100])('one or all of three invoices, %s in all, until the customer has paid in one sum', (amt) => {
   const invoices = [1000, 600, 500].map((price) =>
     issueSale(
       saveSale({ ct: 'noor', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }] }).id,
     ),
   );
-  const [line] = newLines('1102', [{ date: '2026-07-09', desc: 'TRF 771', ref: '', amt: 1000 }]);
+  const [line] = newLines('1102', [{ date: '2026-07-09', desc: 'TRF 771', ref: '', amt }]);
   addStatement([{ ...(line as BankLine), sug: { kind: 'revenue', acc: '4101', src: 'user', conf: 1 } }], { name: '' });
   bPost(S.bankLines[0] as BankLine);
   const named = () => closeFindings('2026-07').filter(({ id }) => id.startsWith('rev-')).length;

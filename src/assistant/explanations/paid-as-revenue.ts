@@ -108,7 +108,11 @@ function debtors(from: string, to: string): Debtor[] {
       const amount = isRecent(document) ? docTotals(document).total : 0;
       return amount && !paid.has(amount) ? [{ document, amount }] : [];
     });
-    return { id, left: balance, dues: [...documents.map(({ document, owed }) => ({ document, amount: owed })), ...unpaid] };
+    const open = documents.map(({ document, owed }): Due => ({ document, amount: owed }));
+    const [last, ...others] = open.toSorted((a, b) => (a.document.date < b.document.date ? 1 : -1));
+    // Somebody may pay all invoices at once.
+    const all = last && others.length ? [{ ...last, amount: sum(open, ({ amount }) => amount) }] : [];
+    return { id, left: balance, dues: [...open, ...unpaid, ...all] };
   });
 }
 
