@@ -17,7 +17,7 @@ import { PS, savePosSettings } from '../../trading/till/till-settings.ts';
 import { amountKey, type BankLine } from './bank.rules.ts';
 import { bLinked, inDateOrder } from './bank-book.ts';
 import { CARD_ROLE, moveMark } from './card-sales.rules.ts';
-import { areWhole, cardPayments, paidDays, payerIn } from './card-sales.ts';
+import { areForSales, cardPayments, type Paid, paidDays, payerIn, salesByDay } from './card-sales.ts';
 import { cardReceipts } from './moved-cards.ts';
 
 /** The account of the card payments on their way, for companies whose till has entered card sales on the bank account. */
@@ -29,6 +29,14 @@ const paymentsOn = readOnce((account = ''): readonly Readonly<BankLine>[] =>
   cardPayments(S.bankLines.filter((line) => line.acc === account && !line.sug?.ct)).sort(inDateOrder),
 );
 
+/** What the payments on an account are for, and whether that is known. */
+const paidOn = readOnce((account = ''): { days: Paid[]; isKnown: boolean } => {
+  const payments = paymentsOn(account);
+  const sales = salesByDay(payments);
+  const days = paidDays(payments, sales);
+  return { days, isKnown: areForSales(days, sales) };
+});
+
 /**
  * The card sales that the bank has not paid yet to an account, as far as the books know: from those of the first open payment on,
  * as earlier payments may have been entered as revenue. Without an open one, those after the last payment.
@@ -36,13 +44,13 @@ const paymentsOn = readOnce((account = ''): readonly Readonly<BankLine>[] =>
 function unpaidSales(account: string): Readonly<Voucher>[] {
   const payments = paymentsOn(account);
   const next = payments.find(isOpen);
-  const days = paidDays(payments);
+  const { days, isKnown } = paidOn(account);
   const paid = days.find(({ date }) => date === (next ?? payments.at(-1))?.date);
   if (!paid) return [];
   const from = next ? paid.from : addDays(paid.to, 1);
   const linked = bLinked();
   // The till may have entered them on the account of another bank.
-  const isTheirs = areWhole(days) || days.every(({ isWhole }) => isWhole);
+  const isTheirs = isKnown || days.every(({ isWhole }) => isWhole);
   const sales = isTheirs ? cardReceipts() : cardReceipts(account);
   const cards = openBooks.role(CARD_ROLE);
   return sales.filter(
@@ -75,10 +83,9 @@ export const revenueTwice = readOnce((account = ''): Readonly<Voucher>[] => {
   const entered = S.bankLines.filter((line) => line.acc === account && revenueOf(line));
   if (!sale || !entered.length) return [];
   const payments = new Set(paymentsOn(account));
-  const days = paidDays([...payments]);
+  const { days, isKnown } = paidOn(account);
   // Much less than the sales of these days, such as a bonus on a card, is no payment for them.
   const known = new Set(days.flatMap(({ date, sold, kept }) => (sold > 0 && kept < sold / 2 ? [date] : [])));
-  const isKnown = areWhole(days);
   // Whoever pays for customers now has done so before.
   const others = new Set(S.bankLines.flatMap(({ sug, desc }) => (sug?.fee === undefined ? [] : [payerIn(bNorm(desc))])));
   return entered.flatMap((line) => {

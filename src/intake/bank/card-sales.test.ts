@@ -6,6 +6,7 @@ import { bal } from '../../ledger/balances/balances.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { role } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
@@ -48,7 +49,7 @@ const matchAgain = (): void => storeSuggestions(completed(suggestionsFor(S.bankL
 type Line = [day: number, desc: string, amt: number];
 
 function receiveOn(account: string, ...lines: Line[]): void {
-  const drafts = lines.map(([day, desc, amt]) => ({ date: `2026-07-0${day}`, desc, ref: '', amt }));
+  const drafts = lines.map(([day, desc, amt]) => ({ date: `2026-07-${String(day).padStart(2, '0')}`, desc, ref: '', amt }));
   addStatement(newLines(account, drafts), { name: 'july.csv' });
   matchAgain();
 }
@@ -199,6 +200,22 @@ test('a payment company is known by what it pays, also to another bank than the 
   ]);
   completed(approveConfident(second));
   expect([BANK, second, cards, role('bank_chg')].map((account) => bal(account))).toEqual([0, 742.5, 70, 7.5]);
+});
+
+test('a payment company that pays foreign cards later is known by the total, unlike a customer who pays as much', () => {
+  const lines: Line[] = [];
+  for (let day = 1; day < 15; day++) {
+    const [local, foreign] = [150 + ((day * 53) % 170), 20 + ((day * 37) % 90)];
+    sell(day, local, foreign);
+    lines.push([day + 1, `FROM LUMINA ${day}`, r2(local * 0.99)], [day + 3, `FROM LUMINA ${day}`, r2(foreign * 0.97)]);
+    if (day % 3 === 0) lines.push([day, `FROM OMAR ${day}`, 800]);
+  }
+  receive(...lines);
+  expect(hasCardsTwice(BANK)).toBe(true);
+  separateCards(BANK);
+  matchAgain();
+  const paid = S.bankLines.filter(({ sug }) => sug?.acc === role('card_clear'));
+  expect([paid.length, paid.every(({ desc }) => desc.includes('LUMINA'))]).toEqual([28, true]);
 });
 
 test('a payment may also be for an invoice that was paid by card', () => {

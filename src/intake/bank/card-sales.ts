@@ -151,6 +151,25 @@ export function areWhole(paid: readonly Paid[]): boolean {
   return whole >= FEWEST && whole >= paid.length * MOST_OF_THEM;
 }
 
+/** The fewest payments that are compared in total, and how much of it may be on its way or kept. */
+const MANY = 10;
+const MOST_OPEN = 0.1;
+
+/**
+ * Whether payments are for the card sales of their time. Where the bank pays some cards later than others, no single day agrees, but
+ * there are payments on most days, and they come to the sales in total.
+ */
+export function areForSales(paid: readonly Paid[], sales: ReadonlyMap<string, number>): boolean {
+  if (areWhole(paid)) return true;
+  const [first, ...others] = paid;
+  const last = others.at(-1);
+  if (!first || !last || paid.length < MANY) return false;
+  const sold = [...sales].flatMap(([date, amount]) => (date > first.to && date <= last.to ? [amount] : []));
+  const total = sum(sold, (amount) => amount);
+  const isClose = Math.abs(total - sum(others, ({ amount }) => amount)) <= total * MOST_OPEN;
+  return isClose && others.length > sold.length / 2;
+}
+
 /** The text of a line without its numbers: the same each time somebody pays. */
 export const payerIn = (text: string): string =>
   text
@@ -164,7 +183,7 @@ function soldBetween(sales: ReadonlyMap<string, number>, from: string, to: strin
   return sold;
 }
 
-/** Whether payments are for whole days of card sales, one after the other. */
+/** Whether the payments of one payer are for card sales. */
 function isPaymentCompany(own: readonly Readonly<BankLine>[], sales: ReadonlyMap<string, number>): boolean {
   const dates = own.map(({ date }) => date).sort();
   // Most payers have nothing to do with card sales, and the comparison by day takes long.
@@ -172,7 +191,10 @@ function isPaymentCompany(own: readonly Readonly<BankLine>[], sales: ReadonlyMap
   if (own.length < FEWEST || sum(own, ({ amt }) => amt) < least) return false;
   const paid = paidDays(own, sales);
   const isNext = ({ from }: Paid, at: number): boolean => soldBetween(sales, paid[at - 1]?.to ?? from, from) < halfUnit();
-  return areWhole(paid.map((day, at) => ({ ...day, isWhole: day.isWhole && isNext(day, at) })));
+  return areForSales(
+    paid.map((day, at) => ({ ...day, isWhole: day.isWhole && isNext(day, at) })),
+    sales,
+  );
 }
 
 /**
@@ -182,7 +204,7 @@ function isPaymentCompany(own: readonly Readonly<BankLine>[], sales: ReadonlyMap
 export function cardPayments(lines: readonly Readonly<BankLine>[]): Readonly<BankLine>[] {
   const byText = lines.filter((line) => isCardPayment(line));
   const sales = salesByDay(lines);
-  if (!sales.size || areWhole(paidDays(byText, sales))) return byText;
+  if (!sales.size || areForSales(paidDays(byText, sales), sales)) return byText;
   const byPayer = new Map<string, Readonly<BankLine>[]>();
   for (const line of lines) {
     const text = bNorm(line.desc);
