@@ -17,7 +17,7 @@ import { PS, savePosSettings } from '../../trading/till/till-settings.ts';
 import { amountKey, type BankLine } from './bank.rules.ts';
 import { bLinked, inDateOrder } from './bank-book.ts';
 import { CARD_ROLE, moveMark } from './card-sales.rules.ts';
-import { areForSales, cardPayments, type Paid, paidDays, payerIn, salesByDay } from './card-sales.ts';
+import { areForSales, cardPayments, type Paid, paidDays, salesByDay, withoutNumbers } from './card-sales.ts';
 import { cardReceipts } from './moved-cards.ts';
 
 /** The account of the card payments on their way, for companies whose till has entered card sales on the bank account. */
@@ -87,10 +87,10 @@ export const revenueTwice = readOnce((account = ''): Readonly<Voucher>[] => {
   // Much less than the sales of these days, such as a bonus on a card, is no payment for them.
   const known = new Set(days.flatMap(({ date, sold, kept }) => (sold > 0 && kept < sold / 2 ? [date] : [])));
   // Whoever pays for customers now has done so before.
-  const others = new Set(S.bankLines.flatMap(({ sug, desc }) => (sug?.fee === undefined ? [] : [payerIn(bNorm(desc))])));
+  const others = new Set(S.bankLines.flatMap(({ sug, desc }) => (sug?.fee === undefined ? [] : [withoutNumbers(bNorm(desc))])));
   return entered.flatMap((line) => {
     const isOfBank = isKnown && payments.has(line) && known.has(line.date);
-    const isTwice = isOfBank || (line.date > sale.date && others.has(payerIn(bNorm(line.desc))));
+    const isTwice = isOfBank || (line.date > sale.date && others.has(withoutNumbers(bNorm(line.desc))));
     return (isTwice && revenueOf(line)) || [];
   });
 });

@@ -18,8 +18,8 @@ import {
   MOST_KEPT,
   type Paid,
   paidDays,
-  payerIn,
   salesByDay,
+  withoutNumbers,
 } from './card-sales.ts';
 import { UNSURE } from './entry-matches.ts';
 import { addTo } from './line-names.ts';
@@ -142,7 +142,7 @@ export function otherPayouts(
   const renewed = new Set(lines.map(({ id }) => id));
   const since = [...leftOut.keys()].sort()[0] ?? '';
   const earlier = S.bankLines.filter(({ id, amt, date }) => amt > 0 && date >= since && !renewed.has(id));
-  const payerOf = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, payerIn(bNorm(desc)));
+  const payerOf = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, withoutNumbers(bNorm(desc)));
   const before = new Map<string, Readonly<BankLine>[]>();
   for (const line of earlier) addTo(before, payerOf(line), line);
   const byPayer = new Map<string, Readonly<BankLine>[]>();

@@ -171,7 +171,7 @@ export function areForSales(paid: readonly Paid[], sales: ReadonlyMap<string, nu
 }
 
 /** The text of a line without its numbers: the same each time somebody pays. */
-export const payerIn = (text: string): string =>
+export const withoutNumbers = (text: string): string =>
   text
     .replace(/[\p{L}\d]*\d[\p{L}\d]*/gu, '')
     .replace(/[^\p{L}]+/gu, ' ')
@@ -208,7 +208,7 @@ export function cardPayments(lines: readonly Readonly<BankLine>[]): Readonly<Ban
   const byPayer = new Map<string, Readonly<BankLine>[]>();
   for (const line of lines) {
     const text = bNorm(line.desc);
-    if (mayPaySale(line, text)) addTo(byPayer, joined(line.acc, payerIn(text)), line);
+    if (mayPaySale(line, text)) addTo(byPayer, joined(line.acc, withoutNumbers(text)), line);
   }
   const companies = [...byPayer.values()].filter((own) => isPaymentCompany(own, sales));
   return [...new Set([...byText, ...companies.flat()])];
