@@ -326,6 +326,8 @@ describe('suggestions', () => {
     ['TRF BLUE PALM CATERING', 'catering', 0.75],
     ['TRF BLUE PALM TRADING', 'trading', 0.75],
     ['TRF AMBER COAST LLC', 'coast', 0.75],
+    ['TRF AMBER COAST', 'coast', 0.75],
+    ['TRF GULF STAR W L L', 'star', 0.75],
     ['TRF AMBER TRADING EST', 'amber', 0.75],
   ])('of customers whose names begin alike, "%s" is %s', (narrative, party, confidence) => {
     for (const [id, en] of [
@@ -333,6 +335,7 @@ describe('suggestions', () => {
       ['catering', 'Blue Palm Catering'],
       ['amber', 'Amber Trading Est'],
       ['coast', 'Amber Coast LLC'],
+      ['star', 'Gulf Star (W.L.L.)'],
     ] as const)
       S.contacts.push({ id, kind: 'customer', code: id, ar: '', en });
     expect(suggested(10, narrative)).toMatchObject({ ct: party, conf: confidence });

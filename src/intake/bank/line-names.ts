@@ -39,10 +39,18 @@ export function addTo<K, V>(map: Map<K, V[]>, key: K, value: V): void {
 /** Words that say nothing about a party. */
 const EMPTY_NAMES = ['شركه', 'مؤسسه', 'company', 'trading', 'للتجاره', 'est', 'ltd'];
 
-const wordsOf = (name: string): string[] =>
-  bNorm(name)
+/** Legal forms, which banks leave out or write with other dots. */
+const FORMS = ['co', 'est', 'ltd', 'llc', 'wll', 'spc', 'fze', 'fzco', 'fzllc', 'ذمم', 'شذمم', 'شمم'];
+const isForm = (word: string): boolean => FORMS.includes(word.replace(/[^\p{L}]/gu, ''));
+
+function wordsOf(name: string): string[] {
+  const words = bNorm(name)
     .split(' ')
     .filter((word) => word.length > 2 && !EMPTY_NAMES.includes(word));
+  const telling = words.filter((word) => !isForm(word));
+  // Alone, a word may stand for anybody.
+  return telling.length > 1 ? telling : words;
+}
 
 /** What lines that are not posted yet apply to documents, except for lines that get a new suggestion. */
 export function usedByOthers(lines: readonly Readonly<BankLine>[]): Map<string, number> {
