@@ -32,7 +32,7 @@ const FEW = 30;
 const MOST_LINES = 100;
 
 /** Amounts of fewer units than these, whatever the unit, are too round to tell payments apart. */
-const ROUND = 50;
+const ROUND = 500;
 
 /** Entries with their total. */
 interface Group {

@@ -97,9 +97,9 @@ test('round amounts of several invoices come to a payment by chance', () => {
 });
 
 test('one payment for several invoices is from their customer, unless another one owes as much', () => {
-  invoice('noor', 310);
-  invoice('cust', 10);
-  expect(found([['TRF FROM LINA FARES', 1010]])).toEqual([undefined]);
+  invoice('noor', 311.25);
+  invoice('cust', 11.25);
+  expect(found([['TRF FROM LINA FARES', 1011.25]])).toEqual([undefined]);
   invoice('noor', 50);
-  expect(found([['TRF FROM LINA FARES', 1060]])).toEqual(['noor 0.7 700']);
+  expect(found([['TRF FROM LINA FARES', 1061.25]])).toEqual(['noor 0.7 700']);
 });

@@ -118,7 +118,7 @@ function invoicesTogether({ documents, byParty }: Side): Map<number, OpenDocumen
       for (const { balance } of open.slice(at + 1)) {
         amounts.push(balance);
         const total = sum(amounts);
-        if (!areRound(amounts)) sums.set(total, sums.has(total) ? undefined : first);
+        sums.set(total, sums.has(total) || areRound(amounts) ? undefined : first);
       }
     }
   }
