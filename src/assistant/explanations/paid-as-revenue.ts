@@ -2,7 +2,7 @@ import type { BankLine } from '../../intake/bank/bank.rules.ts';
 import { payerIn } from '../../intake/bank/bank-keywords.ts';
 import { bLine } from '../../intake/bank/bank-posting.ts';
 import { isCardPayment } from '../../intake/bank/card-sales.ts';
-import { partiesIn, readLine, sideFor } from '../../intake/bank/line-names.ts';
+import { addTo, partiesIn, readLine, sideFor } from '../../intake/bank/line-names.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
@@ -157,31 +157,45 @@ export function paidAsRevenue({ month, end, isInMonth }: Month): CloseFinding[] 
   const lines = revenueFromBank(from, to);
   if (![...lines.keys()].some(isInMonth)) return [];
 
-  let receipts = receiptsOf(lines);
+  const receipts = receiptsOf(lines);
   const owing = debtors(from, to);
   const findings: CloseFinding[] = [];
+  const found = new Set<Receipt>();
+  // Many invoices have the same day.
+  const byDay = new Map<string, readonly Receipt[]>();
   const look = (paymentsOf: (debtor: Debtor, due: Due) => readonly Receipt[]): void => {
     for (const debtor of owing)
       for (const due of debtor.dues) {
         const paid = paymentsOf(debtor, due);
         if (!paid.length) continue;
         debtor.left = r2(debtor.left - sum(paid, ({ voucher }) => voucher.amount));
-        receipts = receipts.filter((receipt) => !paid.includes(receipt));
+        for (const receipt of paid) found.add(receipt);
+        byDay.clear();
         if (paid.some(({ voucher }) => isInMonth(voucher))) findings.push(findingFor(debtor, due, paid));
       }
   };
-  const between = (first: string, last: string): Receipt[] =>
-    receipts.filter(({ voucher: { date } }) => date >= first && date <= last);
+  const between = (some: readonly Receipt[], first: string, last: string): Receipt[] =>
+    some.filter((receipt) => receipt.voucher.date >= first && receipt.voucher.date <= last && !found.has(receipt));
 
-  look(({ id, left }, { amount, document: { date } }) =>
-    between(addDays(date, -DAYS), addDays(date, DAYS))
-      .filter(({ parties, voucher }) => parties.includes(id) && voucher.amount <= left && voucher.amount >= amount * LEAST_PART)
-      .slice(0, 1),
-  );
+  const byParty = new Map<string, Receipt[]>();
+  for (const receipt of receipts) for (const party of receipt.parties) addTo(byParty, party, receipt);
+  look(({ id, left }, { amount, document: { date } }) => {
+    const own = byParty.get(id);
+    if (!own) return [];
+    return between(own, addDays(date, -DAYS), addDays(date, DAYS))
+      .filter(({ voucher }) => voucher.amount <= left && voucher.amount >= amount * LEAST_PART)
+      .slice(0, 1);
+  });
+  const unknown = receipts.filter(({ parties, isRegular }) => !parties.length && !isRegular);
+  const after = (day: string): readonly Receipt[] => {
+    const near = byDay.get(day) ?? between(unknown, day, addDays(day, DAYS));
+    byDay.set(day, near);
+    return near;
+  };
   const isMany = new Set(owing.flatMap(({ dues }) => dues.map(({ document }) => document))).size > FEW_INVOICES;
   for (const way of isMany ? WAYS.slice(0, 1) : WAYS)
     look((_, { amount, document: { date } }) => {
-      const near = between(date, addDays(date, DAYS)).filter(({ parties, isRegular }) => !parties.length && !isRegular);
+      const near = after(date);
       return near.length > FEW_RECEIPTS ? [] : way(amount, near);
     });
   return findings;
