@@ -25,6 +25,7 @@ function commonDays(
   months: Months,
   test: (day: DayStatus) => boolean,
   isNamed: (recorded: readonly DayStatus[]) => boolean,
+  fewest = 2,
 ): CommonDays {
   const people: Employee[] = [];
   const counts = new Map<string, { found: number; present: number }>();
@@ -41,7 +42,7 @@ function commonDays(
       counts.set(date, count);
     }
   }
-  const dates = [...counts].filter(([, { found, present }]) => found >= 2 && found > 2 * present).map(([date]) => date);
+  const dates = [...counts].filter(([, { found, present }]) => found >= fewest && found > 2 * present).map(([date]) => date);
   return { dates, people };
 }
 
@@ -59,16 +60,18 @@ const SHORT_DAY = 30;
 
 const isShort = (day: DayStatus): boolean => day.st === 'P' && day.late + day.early >= SHORT_DAY;
 
+const isShortMonth = (recorded: readonly DayStatus[]): boolean =>
+  recorded.filter(isShort).length > Math.max(4, recorded.length / 2);
+
 /**
  * Days with so much lateness and early leaving that other working hours may have applied, such as those of Ramadan. In a small shop,
  * two often come late on the same day, but hardly leave early.
  */
-export const shortDays = (months: Months): CommonDays =>
-  commonDays(
-    months,
-    (day) => day.st === 'P' && day.early >= SHORT_DAY,
-    (recorded) => recorded.filter(isShort).length > Math.max(4, recorded.length / 2),
-  );
+export function shortDays(months: Months): CommonDays {
+  const { dates, people } = commonDays(months, (day) => day.st === 'P' && day.early >= SHORT_DAY, isShortMonth);
+  const late = commonDays(months, isShort, isShortMonth, 3);
+  return { dates: [...new Set([...dates, ...late.dates])].sort(), people };
+}
 
 /** In minutes. Leaving a little later is no overtime. */
 const SHORTEST_OVERTIME = 30;

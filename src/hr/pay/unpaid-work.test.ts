@@ -233,6 +233,13 @@ describe('a draft names lateness and early leaving that wrong hours have caused'
     expect(july()).not.toContain('Coming late');
   });
 
+  test('everybody told to come later, on one day', () => {
+    hired('Ali');
+    const late = { date: '2026-07-16', in: '10:00', out: '17:00' };
+    completed(importClockDays(['Salem', 'Mona', 'Ali'].map((emp) => ({ ...late, emp }))));
+    expect(july()).toContain('are deducted: 16 Jul for most employees. If');
+  });
+
   test('but posting asks about days of most employees alone, as somebody may be late each month', () => {
     leaves('Salem', '16:00');
     hired('Ali');
