@@ -34,6 +34,14 @@ test.each<[title: string, receipts: [text: string, amount: number][], named: str
     ],
     ['RV-00001, RV-00003'],
   ],
+  [
+    'parts from two people',
+    [
+      ['TRF FROM HAMAD RASHID', 650],
+      ['TRF FROM SARA OMAR', 500],
+    ],
+    [],
+  ],
   ['a part from the customer of the invoice', [['TRF FROM NOOR CATERING', 300]], ['RV-00001']],
   ['a small thing that the customer has bought', [['TRF FROM NOOR CATERING', 90]], []],
   ['somebody else', [['TRF FROM HAMAD RASHID', 900]], []],

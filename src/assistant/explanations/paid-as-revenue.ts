@@ -37,6 +37,8 @@ interface Receipt {
   voucher: Readonly<Voucher>;
   /** The customers that the text of its line names. */
   parties: readonly string[];
+  /** Who has paid, as far as the text tells. */
+  payer: string;
   isRegular: boolean;
 }
 
@@ -77,7 +79,7 @@ function receiptsOf(lines: ReadonlyMap<Readonly<Voucher>, Readonly<BankLine>>): 
     const { text, documents } = readLine(line, side);
     const parties = documents.length ? documents.map(({ ct }) => ct) : partiesIn(text, side).map(({ id }) => id);
     const payer = payerOf(line);
-    return { voucher, parties, isRegular: !!payer && (payers.get(payer) ?? 0) >= OFTEN };
+    return { voucher, parties, payer, isRegular: !!payer && (payers.get(payer) ?? 0) >= OFTEN };
   });
 }
 
@@ -120,8 +122,9 @@ function debtors(from: string, to: string): Debtor[] {
 const WAYS: readonly ((amount: number, near: readonly Receipt[]) => readonly Receipt[])[] = [
   (amount, near) => near.filter(({ voucher }) => voucher.amount === amount).slice(0, 1),
   (amount, near) => {
-    const restOf = (one: Receipt): Receipt | undefined =>
-      near.find((other) => other !== one && r2(one.voucher.amount + other.voucher.amount) === amount);
+    const isRest = (one: Receipt, other: Receipt): boolean =>
+      other !== one && other.payer === one.payer && r2(one.voucher.amount + other.voucher.amount) === amount;
+    const restOf = (one: Receipt): Receipt | undefined => near.find((other) => isRest(one, other));
     const first = near.find(restOf);
     return near.filter((receipt) => receipt === first || (first && receipt === restOf(first)));
   },
