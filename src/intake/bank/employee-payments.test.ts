@@ -24,7 +24,8 @@ beforeEach(() => {
     });
     current = ensureEmpAccounts(d, person).cur ?? '';
   });
-  post('2026-06-30', '5101', SALARIES, 5000);
+  // A colleague gets as much.
+  post('2026-06-30', '5101', SALARIES, 10_000);
   post('2026-07-04', '5202', current, 80);
 });
 

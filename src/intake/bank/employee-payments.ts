@@ -26,8 +26,17 @@ function saysMore(text: string, amount: number, { ar, en }: Readonly<Employee>):
 }
 
 export interface Staff extends Names<Employee> {
-  /** The net pay of each employee by the date of the payroll. */
+  /** The net pay of each employee by the date of the payroll, without what a line has paid. */
   pay: Map<string, Map<string, number>>;
+}
+
+/** Takes the last salary of an employee for a line of its amount. Each is paid once. */
+function takePay({ pay }: Staff, { id }: Readonly<Employee>, { date, amt }: Readonly<BankLine>): boolean {
+  const salaries = [...(pay.get(id) ?? [])].filter(([day]) => day <= addDays(date, EARLY));
+  const [last = '', amount] = salaries.sort().at(-1) ?? [];
+  if (amount !== -amt) return false;
+  pay.get(id)?.set(last, 0);
+  return true;
 }
 
 export function* staffNames(): Generator<void, Staff> {
@@ -35,7 +44,14 @@ export function* staffNames(): Generator<void, Staff> {
   for (const { status, date, lines } of S.payrolls)
     if (status === 'posted')
       for (const line of lines) pay.set(line.emp, (pay.get(line.emp) ?? new Map()).set(date, payable(line)));
-  return { ...(yield* namesOf(S.employees)), pay };
+  const staff = { ...(yield* namesOf(S.employees)), pay };
+  const account = openBooks.role('sal_pay');
+  for (const line of S.bankLines) {
+    yield;
+    if (line.status !== 'open' && line.sug?.acc === account)
+      partiesIn(bNorm(line.desc), staff).some((employee) => takePay(staff, employee, line));
+  }
+  return staff;
 }
 
 export function fromEmployee(
@@ -48,12 +64,8 @@ export function fromEmployee(
   const due = { ...line, date: addDays(line.date, EARLY) };
   const salaries = openBooks.role('sal_pay') ?? '';
   for (const employee of partiesIn(text, staff)) {
-    const { id, ar, en, accs } = employee;
-    const last = [...(staff.pay.get(id) ?? [])]
-      .filter(([date]) => date <= due.date)
-      .sort()
-      .at(-1);
-    const isPay = last?.[1] === amount && leftFor(due, balances, salaries) >= amount;
+    const { ar, en, accs } = employee;
+    const isPay = leftFor(due, balances, salaries) >= amount && takePay(staff, employee, line);
     const owed = leftFor(due, balances, accs?.cur);
     if (!isPay && owed < amount) continue;
     const account = isPay ? salaries : (accs?.cur ?? '');
