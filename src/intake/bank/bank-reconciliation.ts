@@ -10,7 +10,7 @@ import { linesOf } from './bank-posting.ts';
 
 export interface BankReconciliation {
   asOf: string;
-  /** The date of the first statement line. What is older counts as reconciled. */
+  /** The date of the first statement line that wasn't set aside. What is older counts as reconciled. */
   start: string;
   /** The balance on the statement; null when it states none. */
   stBal: number | null;
@@ -35,11 +35,10 @@ export function lastBalance(lines: readonly Readonly<BankLine>[]): Readonly<Bank
 
 /** The reconciliation at a date; without one, at the date of the last statement line. */
 export function bRecData(account: string, date = ''): BankReconciliation {
-  const all = linesOf(account);
-  const counted = all.filter((line) => line.status !== 'ignored');
+  const counted = linesOf(account).filter((line) => line.status !== 'ignored');
   const lines = counted.filter((line) => !date || line.date <= date);
   const asOf = date || lines.at(-1)?.date || todayISO();
-  const start = all[0]?.date ?? asOf;
+  const start = counted[0]?.date ?? asOf;
   const stBal = lastBalance(lines)?.bal ?? null;
 
   const isPosted = ({ je }: BankPart): boolean => (entry(je)?.date ?? '~') <= asOf;
@@ -62,7 +61,7 @@ export function bRecData(account: string, date = ''): BankReconciliation {
     (entry(item.entry.reversedBy)?.date ?? '') <= asOf && isVoid(account, item, cleared);
 
   // The first balance may have the same day as the first line, also when it was typed as capital.
-  const [first] = all;
+  const [first] = counted;
   const broughtForward = typeof first?.bal === 'number' ? r2(first.bal - first.amt) : 0;
   const isFirstBalance = ({ entry: { date, opening }, amt }: BankBookItem): boolean =>
     date === start && (!!opening || (amt === broughtForward && !open.has(amt)));

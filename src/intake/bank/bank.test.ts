@@ -874,6 +874,9 @@ describe('reconciliation', () => {
 test('a first balance of the day of the first line is no deposit on its way, also when it was typed as capital', () => {
   post('2026-07-01', BANK, '3101', 900);
   post('2026-07-01', BANK, '4101', 40);
+  // Lines from before the books begin are set aside.
+  const [old] = imported([{ amt: -3, date: '2026-06-20', bal: 900 }]);
+  setIgnored(old as BankLine, true);
   imported([{ amt: -5, date: '2026-07-01', bal: 895 }]);
   expect(bRecData(BANK)).toMatchObject({ book: 940, deposits: [{ amt: 40 }], unposted: [{ amt: -5 }], diff: 0 });
 });
