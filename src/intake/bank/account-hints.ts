@@ -10,6 +10,7 @@ import { balancesOf, leftFor } from './account-balances.ts';
 import type { BankLine } from './bank.rules.ts';
 import { entriesNear } from './bank-routing.ts';
 import { cashBoxes, isCashDeposit } from './cash-deposits.ts';
+import { OTHER_INCOME } from './other-payers.ts';
 import { NEAR, sameMoney } from './same-money.ts';
 
 /** What a user should know before a bank line goes to an account instead of a party. */
@@ -78,6 +79,6 @@ export function accountHints(line: Readonly<BankLine>, code: string): Html {
   return html`
     ${warning && html`<p class="warn">${warning}</p>`}
     ${type === (received ? 'revenue' : 'expense') && vatHint(received ? 'rcpt' : 'pay')}
-    ${received && type === 'liability' && !system && !cash && advanceHint()}
+    ${received && type === 'liability' && !system && !cash && !OTHER_INCOME.test(bNorm(line.desc)) && advanceHint()}
   `;
 }

@@ -30,7 +30,7 @@ const BY_AMOUNT = 0.7;
 const FEW_INVOICES = 20;
 
 /** Money that pays no invoice. */
-const OTHER_INCOME = anyOf([
+export const OTHER_INCOME = anyOf([
   ...['capital', 'loan', 'finance', 'financing', 'interest', 'profit', 'dividend', 'insurance', 'subsidy', 'support'],
   ...['رأس مال', 'رأس المال', 'قرض', 'تمويل', 'فائدة', 'فوائد', 'أرباح', 'عوائد', 'تأمين', 'تعويض', 'دعم'],
 ]);

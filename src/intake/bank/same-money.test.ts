@@ -66,3 +66,21 @@ test.each<[what: string, enter: () => unknown, text: string, account: string, wa
   const shown = String(accountHints(lineOf(500, text), account));
   expect([shown.includes('class="warn"'), shown.includes(warning)]).toEqual([!!warning, true]);
 });
+
+test.each([
+  ['TUITION TERM 2', true],
+  ['LOAN DISBURSEMENT', false],
+  ['صرف قرض', false],
+])('on a liability account, "%s" may be paid by a customer in advance: %s', (text, says) => {
+  S.accounts.push({
+    code: '2190',
+    type: 'liability',
+    role: null,
+    parent: '21',
+    postable: true,
+    active: true,
+    ar: '',
+    en: 'Received',
+  });
+  expect(String(accountHints(lineOf(500, text), '2190')).includes('pays in advance')).toBe(says);
+});
