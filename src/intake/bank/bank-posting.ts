@@ -66,7 +66,9 @@ function checkStanding({ acc, status }: Readonly<BankLine>, parts: readonly Bank
   for (const { je, amt, of = amt } of parts) {
     const found = entry(je);
     const reversal = entry(found?.reversedBy);
-    if (found && reversal && !givesBack(reversal) && isVoid(acc, { entry: found, amt: of }, bLinked()))
+    if (!found || !reversal || givesBack(reversal) || !isVoid(acc, { entry: found, amt: of }, bLinked())) continue;
+    // The line of the return may be about to be matched, too.
+    if (!S.bankLines.some(({ sug }) => sug?.je === reversal.id))
       fail(
         `القيد ${found.no} أُلغي أو عُدّل بعد اختياره. ${ar}`,
         `Entry ${found.no} was cancelled or corrected after it was chosen. ${en}`,

@@ -61,6 +61,18 @@ test('a deposit stays matched when its receipt is cancelled on the day of the re
   expect([bRecData(BANK).diff, checkBooks(S)]).toEqual([0, []]);
 });
 
+test('a cheque that came back on the first day after a locked month is matched with both lines', () => {
+  const paid = receipt('01');
+  S.settings.lockDate = '2026-07-03';
+  cancelVoucher(paid, '2026-07-04');
+  expect(
+    imported([
+      ['02', 500, 'CHQ 4417'],
+      ['04', -500, 'RETURNED CHQ 4417'],
+    ]),
+  ).toEqual(['JV-00001', 'JV-00002']);
+});
+
 test('other money out of the same amount is not taken for the return', () => {
   const paid = receipt('01', '');
   imported([['02', 500, 'CHQ']]);
