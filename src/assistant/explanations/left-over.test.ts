@@ -75,6 +75,9 @@ test('a cheque may take a month, also with a word before its number', () => {
     postVoucher({ kind: 'pay', date: '2026-07-02', method: BANK, amount: 90, counterAcc: COST, ref });
   imported(['07-01', 5, REVENUE], ['07-28', 6, REVENUE]);
   expect(found()).toEqual([`left-${BANK} PV-00002 (90.00)`]);
+  imported(['08-28', 6, REVENUE]);
+  const [finding] = leftOver({ month: '2026-07', end: '2026-07-31' });
+  expect(finding?.d).toMatch(/PV-00001 .*Leave a cheque that hasn't been cashed yet as it is/);
 });
 
 test('names card sales that have not reached the bank for two weeks, and the receipts that may be their payments', () => {

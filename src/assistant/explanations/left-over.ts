@@ -35,12 +35,12 @@ const MOST_BEFORE = 8;
 
 const voucherOf = ({ entry: { src } }: BankBookItem) => (src?.t === 'voucher' ? voucher(src.id) : undefined);
 
+/** Whether an amount may be that of a cheque. Some write a word or the bank before its number. */
+const isCheque = (item: BankBookItem): boolean => /\d{4,}$/.test(voucherOf(item)?.ref ?? '');
+
 /** Whether the bank should have shown an amount until a day. */
-function isLate(item: BankBookItem, until: string): boolean {
-  // Some write a word or the bank before the number.
-  const isCheque = /\d{4,}$/.test(voucherOf(item)?.ref ?? '');
-  return item.entry.date < addDays(until, -(isCheque ? DAYS_CHEQUE : item.amt > 0 ? DAYS_IN : DAYS_OUT));
-}
+const isLate = (item: BankBookItem, until: string): boolean =>
+  item.entry.date < addDays(until, -(isCheque(item) ? DAYS_CHEQUE : item.amt > 0 ? DAYS_IN : DAYS_OUT));
 
 /** Whether payments from before the first line come to the difference: the bank shows them later. */
 function isOnItsWay(account: string, start: string, diff: number): boolean {
@@ -77,6 +77,9 @@ function notOnStatement(account: string, month: string, end: string): CloseFindi
     const byCard = cards
       ? L(`. وما دُفع بالبطاقة فمكانه ${accLabel(cards)}`, `. What was paid by card belongs on ${accLabel(cards)}`)
       : '';
+    const byCheque = late.some(isCheque)
+      ? L('. أما الشيك الذي لم يُصرف بعد فاتركه كما هو', ". Leave a cheque that hasn't been cashed yet as it is")
+      : '';
     return [
       {
         id: `left-${account}`,
@@ -89,7 +92,9 @@ function notOnStatement(account: string, month: string, end: string): CloseFindi
           L(
             `${listed.map(ltr).join('، ')}. إن كانت حركتها في الكشف قد سُجلت مرة أخرى فألغِ سندها الثاني، ثم اختر للحركة «قيد موجود». وما لم يمر بالبنك فألغه`,
             `${listed.join(', ')}. If their lines on the statement were entered once more, cancel that second voucher, then choose “Existing entry” for the line. Cancel what never went through the bank`,
-          ) + byCard,
+          ) +
+          byCheque +
+          byCard,
         ...go,
       },
     ];
