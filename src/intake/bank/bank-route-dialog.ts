@@ -37,7 +37,7 @@ import {
 } from './bank-routing.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
 import { saveRule } from './bank-saved-rules.ts';
-import { entryNumbers, numberOf, whyText } from './bank-suggestion.ts';
+import { entryNumbers, kindName, numberOf, whyText } from './bank-suggestion.ts';
 
 /** The dialog in which a user chooses how a bank line enters the books. */
 
@@ -169,7 +169,9 @@ function entryFields(line: Readonly<BankLine>, candidates: readonly Candidate[],
 function routeFields(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
   const candidates = candidatesFor(line);
   const standing = candidates.filter(({ isCancelled }) => !isCancelled).length;
+  const refund: [string, Piece][] = line.sug?.kind === 'refund' ? [['refund', kindName('refund')]] : [];
   const modes: [string, Piece][] = [
+    ...refund,
     ['party', line.amt > 0 ? L('من عميل', 'From a customer') : L('لمورد', 'To a supplier')],
     ['acc', L('حساب آخر', 'Another account')],
     ['match', L('قيد موجود', 'Existing entry') + (standing ? ` (${standing})` : '')],
@@ -181,6 +183,8 @@ function routeFields(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
     ${draft.mode === 'match' && entryFields(line, candidates, draft)}
   `;
 }
+
+const mayHaveRule = ({ mode }: BankRouteDraft): boolean => mode === 'party' || mode === 'acc';
 
 /** Offers to route lines like this one in the same way from now on. */
 const ruleFields = ({ desc, amt }: Readonly<BankLine>, isTicked = false, keyword = bKw(desc)): Html => html`
@@ -199,7 +203,7 @@ function bEditRender(): void {
   if (!draft) return;
   const line = openLine();
   redraw('be_route', routeFields(line, draft), true);
-  redraw('be_ruled', draft.mode === 'match' ? NONE : ruleFields(line));
+  redraw('be_ruled', mayHaveRule(draft) ? ruleFields(line) : NONE);
   fitTables();
 }
 
@@ -213,7 +217,7 @@ export function bEdit(line: Readonly<BankLine>, isAnswer = false): void {
       ${strip(line)}
       ${!isAnswer && line.sug?.why && html`<p class="note" dir="auto">${withFigures(whyText(line.sug))}</p>`}
       <div class="dx" id="be_route">${routeFields(line, draft)}</div>
-      <div class="dx" id="be_ruled">${draft.mode !== 'match' && ruleFields(line, isAnswer)}</div>
+      <div class="dx" id="be_ruled">${mayHaveRule(draft) && ruleFields(line, isAnswer)}</div>
     `,
     foot: html`
       <button class="btn primary" data-a="besave" data-v="post">${L('حفظ وترحيل', 'Save & post')}</button>

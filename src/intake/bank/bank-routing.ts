@@ -17,7 +17,8 @@ import { NEAR, sameMoney } from './same-money.ts';
 export interface BankRouteDraft {
   /** The line. */
   id: string;
-  mode: 'party' | 'acc' | 'match';
+  /** `refund` only where one is suggested: its party is on the other side. */
+  mode: 'party' | 'acc' | 'match' | 'refund';
   ct: string;
   acc: string;
   /** The chosen entries, by `choiceKey`. */
@@ -32,7 +33,7 @@ export function draftOf({ id, sug }: Readonly<BankLine>): BankRouteDraft {
   const { kind, ct = '', acc = '', je = '', parts, alloc = [], inFull = false } = sug ?? {};
   return {
     id,
-    mode: kind === 'match' ? 'match' : ct && kind !== 'transfer' && kind !== 'refund' ? 'party' : 'acc',
+    mode: kind === 'match' || kind === 'refund' ? kind : ct && kind !== 'transfer' ? 'party' : 'acc',
     ct: kind === 'refund' ? '' : ct,
     acc,
     je: parts ? choiceKey(parts) : je,
@@ -116,6 +117,7 @@ export function routingOf(line: Readonly<BankLine>, draft: BankRouteDraft): Bank
     conf: 1,
     ...(sug?.src === 'user' && sug.why && { why: sug.why, whyEn: sug.whyEn ?? '' }),
   };
+  if (mode === 'refund') return { ...chosen, kind: 'refund', ct: sug?.ct ?? '' };
   if (mode === 'match') {
     const [first] = parted(je);
     const parts = entryChoices(line).find((some) => choiceKey(some) === je);

@@ -12,6 +12,7 @@ import type { BankLine } from './bank.rules.ts';
 import { addStatement, newLines } from './bank-import.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
 import { bPost, install } from './bank-posting.ts';
+import { draftOf, routingOf } from './bank-routing.ts';
 
 const BANK = '1102';
 
@@ -50,6 +51,8 @@ test.each<[amount: number, text: string, party: string, kind: string | undefined
   const line = imported(amount, text);
   expect(line.sug?.kind).toBe(kind);
   if (!kind) return;
+  // As the dialog stores what it has opened with.
+  line.sug = routingOf(line, draftOf(line));
   bPost(line);
   expect([line.status, contactBal(party), checkBooks(S)]).toEqual(['done', -200, []]);
 });
