@@ -282,8 +282,10 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
     }
     return lines.filter(({ line }) => !suggestions.get(line.id));
   }
-  // A payment that names its document gets it, also when an earlier one of the party could take it.
-  const rest = yield* suggest(read.sort((a, b) => Number(!a.documents.length) - Number(!b.documents.length)));
+  // A payment that names its document or has its amount gets it, also when an earlier one of the party could take it.
+  const rank = ({ line: { amt }, documents }: ReadLine): number =>
+    documents.length ? 0 : context.sideOf(amt).byAmount.has(Math.abs(amt)) ? 1 : 2;
+  const rest = yield* suggest(read.sort((a, b) => rank(a) - rank(b)));
   // Of several documents with the amount of a line, only one may be left now.
   const unknown = yield* suggest(rest);
   yield* findOtherPayers(unknown, context);

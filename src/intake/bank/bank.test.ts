@@ -296,6 +296,15 @@ describe('suggestions', () => {
     expect(suggested(amount, narrative)?.conf === 0.93).toBe(isNamed);
   });
 
+  test('a payment of the amount of an invoice gets it, also after a deposit of the same customer', () => {
+    const doc = invoice(1000);
+    const lines = imported([
+      { amt: 300, desc: 'TRF IN EAST SMILE CLINICS' },
+      { amt: 1000, desc: 'TRF 88123' },
+    ]);
+    expect(lines.map(({ sug }) => sug?.alloc)).toEqual([[], [{ doc, amt: 1000 }]]);
+  });
+
   test('all invoices that a text names are paid before older ones', () => {
     const [first, second, third] = [1000, 800, 600].map((amount, at) => invoice(amount, 'smile', `2026-06-0${at + 1}`));
     expect(suggested(1500, `TRF ${sale(third)?.no} ${sale(second)?.no}`)?.alloc).toEqual([
