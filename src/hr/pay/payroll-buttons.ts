@@ -31,10 +31,10 @@ const recalcButton = (id: string): Html =>
 
 /** What a draft leaves out. It stands on top of the draft's view, so that approvers see it as well. */
 function gapsPanel(run: PayrollRun): Html {
-  const gaps = gapsText(run, true);
+  const gaps = gapsText(run, true).split('\n').filter(Boolean);
   const notes = [undatedText(run), undeductedText(run)].filter(Boolean);
   return html`
-    ${gaps && html`<p class="warn said">${gaps}</p>`}
+    ${gaps.map((gap) => html`<p class="warn">${gap}</p>`)}
     ${notes.map((note) => html`<p class="note">${note}</p>`)}
   `;
 }

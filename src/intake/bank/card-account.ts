@@ -97,9 +97,13 @@ export const revenueTwice = readOnce((account = ''): Readonly<Voucher>[] => {
 
 export const revenueTwiceAdvice = (receipts: readonly Readonly<Voucher>[]): string => {
   const numbers = listed(receipts.map(({ no }) => ltr(no)));
+  // Without the account, a button opens it and proposes the lines again.
+  const next = openBooks.role(CARD_ROLE)
+    ? L('إعادة المطابقة', 'Re-run matching')
+    : L('فتح حساب مستقل لها', 'Open an account for them');
   return L(
-    `سجّلت نقطة البيع هذه المبيعات من قبل، ثم سُجل ما دفعه البنك عنها إيراداً. ألغِ سندات القبض ${numbers}، ثم اضغط في شاشة البنك «فتح حساب مستقل لها»`,
-    `The till had entered these sales before the bank's payments for them were entered as revenue. Cancel the receipts ${numbers}, then press “Open an account for them” on the bank page`,
+    `سجّلت سندات القبض هذه إيراداً لمبيعات بطاقات سبق أن سجّلتها نقطة البيع: ${numbers}. ألغها، ثم اضغط «${next}» في شاشة البنك`,
+    `These receipts entered card sales as revenue that the till had entered already: ${numbers}. Cancel them, then press “${next}” on the bank page`,
   );
 };
 
