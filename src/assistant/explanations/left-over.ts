@@ -4,6 +4,7 @@ import { payerIn } from '../../intake/bank/bank-keywords.ts';
 import { bRecData } from '../../intake/bank/bank-reconciliation.ts';
 import { CARD_ROLE } from '../../intake/bank/card-sales.rules.ts';
 import { addTo } from '../../intake/bank/line-names.ts';
+import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
 import { addDays, daysBetween } from '../../ledger/dates.ts';
@@ -54,8 +55,10 @@ function isOnItsWay(account: string, start: string, diff: number): boolean {
   return sums.has(diff);
 }
 
+const reconciliation = readOnce((account = '') => bRecData(account));
+
 function notOnStatement(account: string, month: string, end: string): CloseFinding[] {
-  const { asOf, start, deposits, cheques, unposted, diff } = bRecData(account);
+  const { asOf, start, deposits, cheques, unposted, diff } = reconciliation(account);
   // An open line may be the one of an earlier entry.
   const until = unposted[0]?.date ?? asOf;
   const waiting = [...deposits, ...cheques];

@@ -72,14 +72,14 @@ export const revenueFromBank = (from = '', to = NO_END): Map<Readonly<Voucher>, 
 
 function receiptsOf(lines: ReadonlyMap<Readonly<Voucher>, Readonly<BankLine>>): Receipt[] {
   const side = completed(sideFor(true, new Map()));
-  const payers = new Map<string, number>();
-  const payerOf = ({ desc }: Readonly<BankLine>): string => payerIn(bNorm(desc));
-  for (const line of lines.values()) payers.set(payerOf(line), (payers.get(payerOf(line)) ?? 0) + 1);
+  const payers = new Map([...lines.values()].map((line) => [line, payerIn(bNorm(line.desc))]));
+  const times = new Map<string, number>();
+  for (const payer of payers.values()) times.set(payer, (times.get(payer) ?? 0) + 1);
   return [...lines].map(([voucher, line]) => {
     const { text, documents } = readLine(line, side);
     const parties = documents.length ? documents.map(({ ct }) => ct) : partiesIn(text, side).map(({ id }) => id);
-    const payer = payerOf(line);
-    return { voucher, parties, payer, isRegular: !!payer && (payers.get(payer) ?? 0) >= OFTEN };
+    const payer = payers.get(line) ?? '';
+    return { voucher, parties, payer, isRegular: !!payer && (times.get(payer) ?? 0) >= OFTEN };
   });
 }
 

@@ -51,7 +51,7 @@ export function bRecData(account: string, date = ''): BankReconciliation {
   // A transfer that was posted from the statement of another account counts as cleared, unless a line of this account stands
   // for it or could do so: that line decides.
   const transfers = new Set(S.bankLines.map(({ how, date }) => (how?.t === 'voucher' && date <= asOf ? how.je : undefined)));
-  const taken = bLinked(counted);
+  const taken = lines.length === counted.length ? cleared : bLinked(counted);
   const open = new Set(counted.filter((line) => !entryOf(line)).map((line) => r2(line.amt)));
   const hasLine = ({ entry, amt }: BankBookItem): boolean => open.has(amt) || taken.has(amountKey(account, entry.id, amt));
   const isCleared = (item: BankBookItem): boolean => transfers.has(item.entry.id) && !hasLine(item);
