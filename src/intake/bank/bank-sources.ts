@@ -82,7 +82,7 @@ const fromNumber: Source = ({ line, documents: [document] }, { sideOf }) => {
 /** Of several parties with names that begin alike, one is only a guess. */
 const ALIKE = 0.6;
 
-const fromNameOrAmount: Source = ({ line, text }, { sideOf }) => {
+const fromNameOrAmount: Source = ({ line, text }, { sideOf, credits }) => {
   const side = sideOf(line.amt);
   const { kind, byAmount } = side;
   const amount = Math.abs(line.amt);
@@ -102,7 +102,8 @@ const fromNameOrAmount: Source = ({ line, text }, { sideOf }) => {
     };
   }
   const [only, ...others] = sameAmount;
-  if (!only || others.length) return undefined;
+  // A refund names a customer, and is no payment to a supplier who is owed as much.
+  if (!only || others.length || partiesIn(text, credits).length) return undefined;
   return {
     kind,
     ct: only.document.ct,

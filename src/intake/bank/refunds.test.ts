@@ -79,3 +79,10 @@ test('a refund waits for its approval', () => {
   }
   expect([checkBooks(S), S.entries.filter(({ status }) => status === 'draft')]).toEqual([[], []]);
 });
+
+test('a refund to a customer is no payment to a supplier who is owed as much', () => {
+  const lines = [{ desc: 'x', qty: 1, price: 300, disc: 0, tax: 'Z', acc: '5209' }];
+  approveBill(saveBill({ ct: 'sup', date: '2026-07-02', lines }).id);
+  expect(imported(-300, 'TRF TO EAST SMILE CLINICS').sug).toMatchObject({ kind: 'refund', ct: 'smile' });
+  expect(imported(-300, 'TRF 88123').sug).toMatchObject({ kind: 'supplier_payment', ct: 'sup' });
+});
