@@ -31,3 +31,9 @@ test.each<[what: string, instalment: number, split: boolean, isFound: boolean]>(
   expect(loansWithoutInterest({ end: '2026-06-30' }).length).toBe(isFound ? 1 : 0);
   expect(loansWithoutInterest({ end: '2026-05-31' })).toEqual([]);
 });
+
+test('deposits that are given back on one day are no instalments', () => {
+  post('2026-04-10', BANK, LOAN, 47_000);
+  for (const _ of [1, 2]) post('2026-06-10', LOAN, BANK, 1375);
+  expect(loansWithoutInterest({ end: '2026-06-30' })).toEqual([]);
+});

@@ -1,5 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
+import { daysBetween } from '../../ledger/dates.ts';
 import { acc, accLabel } from '../../ledger/lookups.ts';
 import { curDP, fmt, r2, smallestUnit } from '../../ledger/money.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
@@ -7,6 +8,9 @@ import type { CloseFinding } from './close-finding.ts';
 
 /** Names of financing costs, also of Islamic banks. */
 const INTEREST = /interest|profit|murabaha|tawarruq|financ|فائد|فوائد|[أا]رباح|مرابح|تورق|تمويل/i;
+
+/** How many days instalments are apart at least. */
+const DAYS = 20;
 
 const isCost = (code: string): boolean => acc(code)?.type === 'expense';
 
@@ -42,7 +46,11 @@ export function loansWithoutInterest({ end }: { end: string }): CloseFinding[] {
     const [loan, ...others] = moved.filter(({ amount }) => amount > 0);
     const instalment = -(moved.findLast(({ amount }) => amount < 0)?.amount ?? 0);
     const paid = moved.filter(({ amount }) => amount === -instalment);
-    if (!loan || others.length || paid.length < 2) return [];
+    // Deposits of two tenants may go back on one day.
+    const isMonthly = paid.every(
+      ({ entry }, at) => !at || Math.abs(daysBetween(paid[at - 1]?.entry.date ?? '', entry.date)) >= DAYS,
+    );
+    if (!loan || others.length || paid.length < 2 || !isMonthly) return [];
     const times = Math.round(loan.amount / instalment);
     const isEven = Math.abs(loan.amount - times * instalment) <= times * smallestUnit();
     const isRound = instalment % (curDP() === 3 ? 1 : 10) === 0;
