@@ -1,5 +1,6 @@
 import { answerButtons } from '../../documents/journal/closing-mark.ts';
 import { aiPost, aiStatus } from '../../intake/ai/ai.ts';
+import { withFigures } from '../../intake/figures-in-text.ts';
 import { nowMs } from '../../kernel/clock.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { P, S, UI } from '../../kernel/state.ts';
@@ -45,7 +46,7 @@ const findingRow = (finding: CloseFinding): Html => {
     <li class="${cls}">
       ${ico(icon, 17)}
       <b>${opener(opens(finding), finding.t)}</b>
-      <small>${finding.d}</small>
+      <small>${withFigures(finding.d)}</small>
       ${finding.closing && html`<div class="row">${answerButtons(finding.closing)}</div>`}
       <span class="tag">${tag()}</span>
     </li>

@@ -6,6 +6,7 @@ import { openInvoices } from '../../ledger/balances/past-balances.ts';
 import { acc, accLabel, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
+import { withFigures } from '../figures-in-text.ts';
 import { balancesOf, leftFor } from './account-balances.ts';
 import type { BankLine } from './bank.rules.ts';
 import { entriesNear } from './bank-routing.ts';
@@ -77,7 +78,7 @@ export function accountHints(line: Readonly<BankLine>, code: string): Html {
   const received = line.amt > 0;
   const { type, role: system, cash } = acc(code) ?? {};
   return html`
-    ${warning && html`<p class="warn">${warning}</p>`}
+    ${warning && html`<p class="warn">${withFigures(warning)}</p>`}
     ${type === (received ? 'revenue' : 'expense') && vatHint(received ? 'rcpt' : 'pay')}
     ${received && type === 'liability' && !system && !cash && !OTHER_INCOME.test(bNorm(line.desc)) && advanceHint()}
   `;

@@ -142,8 +142,8 @@ function choiceText({ amt }: Readonly<BankLine>, parts: readonly BankPart[], isC
   return [
     parts.length > 1 && entriesText(parts.length),
     fee && L(`خصم البنك منها رسوماً ${ltr(fmt(fee))}`, `less a fee of ${fmt(fee)}`),
-    entryNumbers(parts),
-    date,
+    entryNumbers(parts, ltr),
+    ltr(date),
     whole && L(`جزء من ${ltr(fmt(Math.abs(whole)))}`, `a part of ${fmt(Math.abs(whole))}`),
     isCancelled && L('ملغى', 'cancelled'),
     parts.length === 1 && memo.slice(0, 50),

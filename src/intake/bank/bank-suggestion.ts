@@ -63,8 +63,8 @@ export const numberOf = (document: Readonly<Sale | Bill> | undefined): string =>
 const accountLabel = (code: string | undefined): Piece => html`<b><span class="num">${code}</span> · ${nm(acc(code))}</b>`;
 
 /** The numbers of entries that a line takes. */
-export const entryNumbers = (parts: readonly Pick<BankPart, 'je'>[]): string =>
-  listed([...new Set(parts.flatMap(({ je }) => entry(je)?.no ?? []))]);
+export const entryNumbers = (parts: readonly Pick<BankPart, 'je'>[], write: (no: string) => string = String): string =>
+  listed([...new Set(parts.flatMap(({ je }) => entry(je)?.no ?? []))].map(write));
 
 function target({ kind, je = '', parts, ct, acc, alloc = [] }: BankSuggestion): Piece {
   if (kind === 'match') return html`<b class="num">${entryNumbers(parts ?? [{ je }])}</b>`;

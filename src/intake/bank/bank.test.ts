@@ -817,7 +817,7 @@ test.each<[amount: number, account: string, warning: string | undefined]>([
   // What another customer has paid in advance doesn't hide it.
   postVoucher({ kind: 'rcpt', date: '2026-06-01', method: BANK, amount: 400, ct: 'cust' });
   const [line] = imported([{ amt: amount }]) as [BankLine];
-  const shown = String(accountHints(line, account));
+  const shown = String(accountHints(line, account)).replace(/<\/?span[^>]*>/g, '');
   expect(shown.includes('class="warn"')).toBe(!!warning);
   expect(shown).toContain(warning ?? '');
   expect(shown.includes('pays in advance')).toBe(amount > 0 && account === '2108');
