@@ -3,7 +3,7 @@ import { type BankBookItem, bLinked, bookOn, itemsOn } from '../../intake/bank/b
 import { payerIn } from '../../intake/bank/bank-keywords.ts';
 import { bRecData } from '../../intake/bank/bank-reconciliation.ts';
 import { CARD_ROLE } from '../../intake/bank/card-sales.rules.ts';
-import { addTo } from '../../intake/bank/line-names.ts';
+import { addTo } from '../../intake/bank/matching/line-names.ts';
 import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';

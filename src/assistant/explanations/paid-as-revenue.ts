@@ -2,7 +2,7 @@ import type { BankLine } from '../../intake/bank/bank.rules.ts';
 import { payerIn } from '../../intake/bank/bank-keywords.ts';
 import { bLine } from '../../intake/bank/bank-posting.ts';
 import { isCardPayment } from '../../intake/bank/card-sales.ts';
-import { addTo, partiesIn, readLine, sideFor } from '../../intake/bank/line-names.ts';
+import { addTo, partiesIn, readLine, sideFor } from '../../intake/bank/matching/line-names.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';

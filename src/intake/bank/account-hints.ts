@@ -7,12 +7,12 @@ import { acc, accLabel, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { withFigures } from '../figures-in-text.ts';
-import { balancesOf, leftFor } from './account-balances.ts';
 import type { BankLine } from './bank.rules.ts';
 import { entriesNear } from './bank-routing.ts';
-import { cashBoxes, isCashDeposit } from './cash-deposits.ts';
-import { OTHER_INCOME } from './other-payers.ts';
-import { NEAR, sameMoney } from './same-money.ts';
+import { balancesOf, leftFor } from './matching/account-balances.ts';
+import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
+import { OTHER_INCOME } from './matching/other-payers.ts';
+import { NEAR, sameMoney } from './matching/same-money.ts';
 
 /** What a user should know before a bank line goes to an account instead of a party. */
 

@@ -15,7 +15,7 @@ import type { StatementAnswers, StatementLineDraft } from '../statements/stateme
 import { bHash } from '../statements/statement-lines.ts';
 import type { BankLine, BankStatement } from './bank.rules.ts';
 import { bLinked, bookOn, leftOf } from './bank-book.ts';
-import { DAYS } from './entry-matches.ts';
+import { DAYS } from './matching/entry-matches.ts';
 
 /** Imports the lines of a statement, each of them once. */
 

@@ -1,7 +1,7 @@
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankRule } from './bank.rules.ts';
-import { anyOf, FEES } from './bank-patterns.ts';
 import { namesCards } from './card-sales.ts';
+import { anyOf, FEES } from './matching/bank-patterns.ts';
 
 /** Keywords of saved rules. */
 

@@ -7,16 +7,16 @@ import { openBooks } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Voucher } from '../../ledger/records.ts';
 import { PS } from '../../trading/till/till-settings.ts';
-import { balancesOf } from './account-balances.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, isVoid, itemsOn, leftOf } from './bank-book.ts';
 import { type Keyword, keywordsOf } from './bank-keywords.ts';
-import { type Context, SOURCES } from './bank-sources.ts';
 import { type CardsOnTheWay, cardsOnTheWay, otherPayouts, paymentsFor, payoutsOf, takePayment } from './card-payments.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
 import { customerOf, isRefund, mayPaySale, namesCards } from './card-sales.ts';
-import { cashBoxes } from './cash-deposits.ts';
-import { staffNames } from './employee-payments.ts';
+import { balancesOf } from './matching/account-balances.ts';
+import { type Context, SOURCES } from './matching/bank-sources.ts';
+import { cashBoxes } from './matching/cash-deposits.ts';
+import { staffNames } from './matching/employee-payments.ts';
 import {
   chequeOf,
   type EntryMatches,
@@ -26,14 +26,14 @@ import {
   suggestionFor,
   UNSURE,
   withoutZeros,
-} from './entry-matches.ts';
-import { findSums } from './entry-sums.ts';
-import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './line-names.ts';
+} from './matching/entry-matches.ts';
+import { findSums } from './matching/entry-sums.ts';
+import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './matching/line-names.ts';
+import { findOtherPayers, MOST_KEPT } from './matching/other-payers.ts';
+import { addCredit, openCredits } from './matching/refunds.ts';
+import { findReturned } from './matching/returned-cheques.ts';
+import { FEW, NEAR, sameMoney } from './matching/same-money.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
-import { findOtherPayers, MOST_KEPT } from './other-payers.ts';
-import { addCredit, openCredits } from './refunds.ts';
-import { findReturned } from './returned-cheques.ts';
-import { FEW, NEAR, sameMoney } from './same-money.ts';
 
 /**
  * Suggests how bank lines enter the books. The functions are generators that can be interrupted anywhere: thousands

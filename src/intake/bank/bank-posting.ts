@@ -28,10 +28,10 @@ import { bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
 import { differenceOn } from './bank-routing.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
 import { enterCardFee } from './card-fee.ts';
-import { UNSURE } from './entry-matches.ts';
-import { partOf } from './entry-sums.ts';
-import { awaitedTransfer, otherAccount, postedTransfer, proposeToOther } from './own-transfers.ts';
-import { returnedBy } from './returned-cheques.ts';
+import { UNSURE } from './matching/entry-matches.ts';
+import { partOf } from './matching/entry-sums.ts';
+import { awaitedTransfer, otherAccount, postedTransfer, proposeToOther } from './matching/own-transfers.ts';
+import { returnedBy } from './matching/returned-cheques.ts';
 
 /** How bank lines enter the books, and leave them again. */
 

@@ -21,8 +21,8 @@ import {
   salesByDay,
   withoutNumbers,
 } from './card-sales.ts';
-import { UNSURE } from './entry-matches.ts';
-import { addTo } from './line-names.ts';
+import { UNSURE } from './matching/entry-matches.ts';
+import { addTo } from './matching/line-names.ts';
 
 /** Suggestions for bank lines that pay card sales from their own account. */
 

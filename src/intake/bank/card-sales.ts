@@ -7,7 +7,7 @@ import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine, takenBy } from './bank.rules.ts';
 import { type BankBookItem, inDateOrder } from './bank-book.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import { addTo } from './line-names.ts';
+import { addTo } from './matching/line-names.ts';
 import { enteredCards, movedCards, receiptsOn } from './moved-cards.ts';
 
 /** What the bank pays for card sales of the till: some days of them in one amount, often less its commission. */

@@ -1,6 +1,6 @@
-import { S } from '../../kernel/state.ts';
-import { r2, sum } from '../../ledger/money.ts';
-import type { BankLine } from './bank.rules.ts';
+import { S } from '../../../kernel/state.ts';
+import { r2, sum } from '../../../ledger/money.ts';
+import type { BankLine } from '../bank.rules.ts';
 
 /** What cash boxes hold, and what is owed on other accounts: lines can't take more. */
 

@@ -1,11 +1,11 @@
-import { S } from '../../kernel/state.ts';
-import { owedBills, owedInvoices } from '../../ledger/balances/party-accounts.ts';
-import type { OpenDocument } from '../../ledger/documents/allocation.ts';
-import { r2 } from '../../ledger/money.ts';
-import type { Contact } from '../../ledger/records.ts';
-import { bNorm } from '../../output/import/file/written-values.rules.ts';
-import type { BankLine } from './bank.rules.ts';
-import { inDateOrder } from './bank-book.ts';
+import { S } from '../../../kernel/state.ts';
+import { owedBills, owedInvoices } from '../../../ledger/balances/party-accounts.ts';
+import type { OpenDocument } from '../../../ledger/documents/allocation.ts';
+import { r2 } from '../../../ledger/money.ts';
+import type { Contact } from '../../../ledger/records.ts';
+import { bNorm } from '../../../output/import/file/written-values.rules.ts';
+import type { BankLine } from '../bank.rules.ts';
+import { inDateOrder } from '../bank-book.ts';
 import { type Named, withoutZeros } from './entry-matches.ts';
 import { isWholeNumber, isWholeWord, Phrases } from './phrases.ts';
 

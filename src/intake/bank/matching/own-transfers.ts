@@ -1,15 +1,15 @@
-import { keep } from '../../kernel/atomic.ts';
-import { S } from '../../kernel/state.ts';
-import { daysBetween } from '../../ledger/dates.ts';
-import { acc as accountOf, entry } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
-import type { JournalEntry, Voucher } from '../../ledger/records.ts';
-import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
-import { type BankLine, type BankSuggestion, entryOf } from './bank.rules.ts';
-import { candidatesFor } from './bank-routing.ts';
-import { CARD_ROLE } from './card-sales.rules.ts';
+import { keep } from '../../../kernel/atomic.ts';
+import { S } from '../../../kernel/state.ts';
+import { daysBetween } from '../../../ledger/dates.ts';
+import { acc as accountOf, entry } from '../../../ledger/lookups.ts';
+import { r2 } from '../../../ledger/money.ts';
+import type { JournalEntry, Voucher } from '../../../ledger/records.ts';
+import type { ApprovalRequest } from '../../../tenancy/approvals/requests.rules.ts';
+import { type BankLine, type BankSuggestion, entryOf } from '../bank.rules.ts';
+import { candidatesFor } from '../bank-routing.ts';
+import { CARD_ROLE } from '../card-sales.rules.ts';
 import { DAYS, suggestionFor, UNSURE } from './entry-matches.ts';
-import '../../tenancy/approvals/requests.rules.ts';
+import '../../../tenancy/approvals/requests.rules.ts';
 
 /** Transfers between the company's own accounts: both statements have a line for them, and they are posted once. */
 

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
-import { completed } from '../../kernel/steps.ts';
-import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { openCompany, post } from '../../ledger/testing/testing.ts';
-import { newLines } from './bank-import.ts';
-import { suggestionsFor } from './bank-matching.ts';
+import { completed } from '../../../kernel/steps.ts';
+import { postVoucher, type VoucherInput } from '../../../ledger/documents/vouchers.ts';
+import { openCompany, post } from '../../../ledger/testing/testing.ts';
+import { newLines } from '../bank-import.ts';
+import { suggestionsFor } from '../bank-matching.ts';
 
 const BANK = '1102';
 

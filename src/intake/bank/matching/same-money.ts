@@ -1,9 +1,9 @@
-import { daysBetween } from '../../ledger/dates.ts';
-import { acc as accountOf } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
-import type { BankLine } from './bank.rules.ts';
-import { type BankBookItem, inDateOrder } from './bank-book.ts';
-import { isCardPayment } from './card-sales.ts';
+import { daysBetween } from '../../../ledger/dates.ts';
+import { acc as accountOf } from '../../../ledger/lookups.ts';
+import { r2 } from '../../../ledger/money.ts';
+import type { BankLine } from '../bank.rules.ts';
+import { type BankBookItem, inDateOrder } from '../bank-book.ts';
+import { isCardPayment } from '../card-sales.ts';
 import { groupOf, isWrittenCheque, MOST_KEPT, rowOf } from './entry-sums.ts';
 
 /** Money that the books may have already: a line must not enter it again unseen. */

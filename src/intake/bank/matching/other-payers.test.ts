@@ -1,12 +1,12 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { S } from '../../kernel/state.ts';
-import { completed } from '../../kernel/steps.ts';
-import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
-import { defaultRoles } from '../../tenancy/roles.rules.ts';
-import { addStatement, newLines } from './bank-import.ts';
-import { suggestionsFor } from './bank-matching.ts';
-import { bPost, install } from './bank-posting.ts';
+import { S } from '../../../kernel/state.ts';
+import { completed } from '../../../kernel/steps.ts';
+import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
+import { as, newUser, openCompany } from '../../../ledger/testing/testing.ts';
+import { defaultRoles } from '../../../tenancy/roles.rules.ts';
+import { addStatement, newLines } from '../bank-import.ts';
+import { suggestionsFor } from '../bank-matching.ts';
+import { bPost, install } from '../bank-posting.ts';
 
 beforeAll(install);
 beforeEach(() => {

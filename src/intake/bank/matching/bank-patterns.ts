@@ -1,10 +1,10 @@
-import { S } from '../../kernel/state.ts';
-import { bal } from '../../ledger/balances/balances.ts';
-import { acc, openBooks } from '../../ledger/lookups.ts';
-import { curDP } from '../../ledger/money.ts';
-import type { JournalEntry } from '../../ledger/records.ts';
-import { bNorm } from '../../output/import/file/written-values.rules.ts';
-import type { BankSuggestion } from './bank.rules.ts';
+import { S } from '../../../kernel/state.ts';
+import { bal } from '../../../ledger/balances/balances.ts';
+import { acc, openBooks } from '../../../ledger/lookups.ts';
+import { curDP } from '../../../ledger/money.ts';
+import type { JournalEntry } from '../../../ledger/records.ts';
+import { bNorm } from '../../../output/import/file/written-values.rules.ts';
+import type { BankSuggestion } from '../bank.rules.ts';
 
 /** What common narratives of banks in the region stand for. All are money out. */
 

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
-import { S } from '../../kernel/state.ts';
-import { completed } from '../../kernel/steps.ts';
-import { postVoucher } from '../../ledger/documents/vouchers.ts';
-import { openCompany, post } from '../../ledger/testing/testing.ts';
-import { accountHints } from './account-hints.ts';
-import type { BankLine } from './bank.rules.ts';
-import { newLines } from './bank-import.ts';
-import { suggestionsFor } from './bank-matching.ts';
+import { S } from '../../../kernel/state.ts';
+import { completed } from '../../../kernel/steps.ts';
+import { postVoucher } from '../../../ledger/documents/vouchers.ts';
+import { openCompany, post } from '../../../ledger/testing/testing.ts';
+import { accountHints } from '../account-hints.ts';
+import type { BankLine } from '../bank.rules.ts';
+import { newLines } from '../bank-import.ts';
+import { suggestionsFor } from '../bank-matching.ts';
 
 const [CASH, BANK, SALARIES, CHARGES, RENT] = ['1101', '1102', '2104', '5210', '5204'];
 

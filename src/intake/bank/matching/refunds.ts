@@ -1,11 +1,11 @@
-import { S } from '../../kernel/state.ts';
-import { contactBals } from '../../ledger/balances/balances.ts';
-import { r2 } from '../../ledger/money.ts';
-import { docTotals } from '../../ledger/posting/lines.ts';
-import type { Contact } from '../../ledger/records.ts';
-import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import { S } from '../../../kernel/state.ts';
+import { contactBals } from '../../../ledger/balances/balances.ts';
+import { r2 } from '../../../ledger/money.ts';
+import { docTotals } from '../../../ledger/posting/lines.ts';
+import type { Contact } from '../../../ledger/records.ts';
+import type { BankLine, BankSuggestion } from '../bank.rules.ts';
+import { REFUNDS } from '../card-sales.ts';
 import { anyOf } from './bank-patterns.ts';
-import { REFUNDS } from './card-sales.ts';
 import { UNSURE } from './entry-matches.ts';
 import { type Names, namesOf, partiesIn } from './line-names.ts';
 

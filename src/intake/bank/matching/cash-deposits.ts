@@ -1,7 +1,7 @@
-import { openBooks } from '../../ledger/lookups.ts';
-import { PS } from '../../trading/till/till-settings.ts';
+import { openBooks } from '../../../ledger/lookups.ts';
+import { PS } from '../../../trading/till/till-settings.ts';
+import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { type AccountBalances, leftFor, takeFrom } from './account-balances.ts';
-import type { BankLine, BankSuggestion } from './bank.rules.ts';
 import { anyOf } from './bank-patterns.ts';
 import { UNSURE } from './entry-matches.ts';
 

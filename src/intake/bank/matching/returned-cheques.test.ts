@@ -1,15 +1,15 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { S } from '../../kernel/state.ts';
-import { completed } from '../../kernel/steps.ts';
-import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
-import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { openCompany } from '../../ledger/testing/testing.ts';
-import type { BankLine } from './bank.rules.ts';
-import { addStatement, newLines } from './bank-import.ts';
-import { suggestionsFor } from './bank-matching.ts';
-import { approveConfident, install } from './bank-posting.ts';
-import { bRecData } from './bank-reconciliation.ts';
-import { candidatesFor } from './bank-routing.ts';
+import { S } from '../../../kernel/state.ts';
+import { completed } from '../../../kernel/steps.ts';
+import { cancelVoucher, postVoucher } from '../../../ledger/documents/vouchers.ts';
+import { checkBooks } from '../../../ledger/rules/check-books.ts';
+import { openCompany } from '../../../ledger/testing/testing.ts';
+import type { BankLine } from '../bank.rules.ts';
+import { addStatement, newLines } from '../bank-import.ts';
+import { suggestionsFor } from '../bank-matching.ts';
+import { approveConfident, install } from '../bank-posting.ts';
+import { bRecData } from '../bank-reconciliation.ts';
+import { candidatesFor } from '../bank-routing.ts';
 
 const BANK = '1102';
 

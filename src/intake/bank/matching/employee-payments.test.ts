@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
-import { completed } from '../../kernel/steps.ts';
-import { ensureEmpAccounts } from '../../ledger/chart.ts';
-import type { Employee, PayLine } from '../../ledger/records.ts';
-import { openCompany, post } from '../../ledger/testing/testing.ts';
-import { newLines } from './bank-import.ts';
-import { suggestionsFor } from './bank-matching.ts';
+import { completed } from '../../../kernel/steps.ts';
+import { ensureEmpAccounts } from '../../../ledger/chart.ts';
+import type { Employee, PayLine } from '../../../ledger/records.ts';
+import { openCompany, post } from '../../../ledger/testing/testing.ts';
+import { newLines } from '../bank-import.ts';
+import { suggestionsFor } from '../bank-matching.ts';
 
 const [BANK, SALARIES] = ['1102', '2104'];
 let current = '';

@@ -1,10 +1,10 @@
-import { S } from '../../kernel/state.ts';
-import { daysBetween } from '../../ledger/dates.ts';
-import { entry, voucher } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
-import type { JournalEntry, Voucher } from '../../ledger/records.ts';
-import { amountKey } from './bank.rules.ts';
-import { bLinked } from './bank-book.ts';
+import { S } from '../../../kernel/state.ts';
+import { daysBetween } from '../../../ledger/dates.ts';
+import { entry, voucher } from '../../../ledger/lookups.ts';
+import { r2 } from '../../../ledger/money.ts';
+import type { JournalEntry, Voucher } from '../../../ledger/records.ts';
+import { amountKey } from '../bank.rules.ts';
+import { bLinked } from '../bank-book.ts';
 import type { Context } from './bank-sources.ts';
 import { chequeOf, hasCheque, isInTime, namesReturn, suggestionFor, withoutZeros } from './entry-matches.ts';
 import { addTo, isNamed, namedIn, partiesIn, type ReadLine } from './line-names.ts';

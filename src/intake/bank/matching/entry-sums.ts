@@ -1,11 +1,11 @@
-import { joined, parted } from '../../ledger/books.ts';
-import { addDays } from '../../ledger/dates.ts';
-import { voucher } from '../../ledger/lookups.ts';
-import { fmt, r2, smallestUnit, sum } from '../../ledger/money.ts';
-import type { BankPart } from './bank.rules.ts';
-import type { BankBookItem } from './bank-book.ts';
+import { joined, parted } from '../../../ledger/books.ts';
+import { addDays } from '../../../ledger/dates.ts';
+import { voucher } from '../../../ledger/lookups.ts';
+import { fmt, r2, smallestUnit, sum } from '../../../ledger/money.ts';
+import type { BankPart } from '../bank.rules.ts';
+import type { BankBookItem } from '../bank-book.ts';
+import { isCardPayment } from '../card-sales.ts';
 import { fromNarrative } from './bank-patterns.ts';
-import { isCardPayment } from './card-sales.ts';
 import { isCashDeposit } from './cash-deposits.ts';
 import { chequeOf, DAYS, type EntryMatches, UNSURE } from './entry-matches.ts';
 import { addTo, namedIn, type ReadLine, type Side } from './line-names.ts';

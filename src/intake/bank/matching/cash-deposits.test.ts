@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
-import { completed } from '../../kernel/steps.ts';
-import { openCompany, post } from '../../ledger/testing/testing.ts';
-import { newLines } from './bank-import.ts';
-import { suggestionsFor } from './bank-matching.ts';
+import { completed } from '../../../kernel/steps.ts';
+import { openCompany, post } from '../../../ledger/testing/testing.ts';
+import { newLines } from '../bank-import.ts';
+import { suggestionsFor } from '../bank-matching.ts';
 
 const [CASH, BANK] = ['1101', '1102'];
 

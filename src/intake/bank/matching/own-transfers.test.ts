@@ -1,16 +1,16 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { S } from '../../kernel/state.ts';
-import { completed } from '../../kernel/steps.ts';
-import { bal } from '../../ledger/balances/balances.ts';
-import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
-import { approveRequest, rejectRequest } from '../../tenancy/approvals/approvals.ts';
-import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
-import type { BankLine } from './bank.rules.ts';
-import { addStatement, newLines } from './bank-import.ts';
-import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
-import { approveConfident, bPost, install } from './bank-posting.ts';
-import { saveRule } from './bank-saved-rules.ts';
+import { S } from '../../../kernel/state.ts';
+import { completed } from '../../../kernel/steps.ts';
+import { bal } from '../../../ledger/balances/balances.ts';
+import { checkBooks } from '../../../ledger/rules/check-books.ts';
+import { as, newUser, openCompany } from '../../../ledger/testing/testing.ts';
+import { approveRequest, rejectRequest } from '../../../tenancy/approvals/approvals.ts';
+import { defaultRoles, defaultRules } from '../../../tenancy/roles.rules.ts';
+import type { BankLine } from '../bank.rules.ts';
+import { addStatement, newLines } from '../bank-import.ts';
+import { storeSuggestions, suggestionsFor } from '../bank-matching.ts';
+import { approveConfident, bPost, install } from '../bank-posting.ts';
+import { saveRule } from '../bank-saved-rules.ts';
 
 const [CASH, BANK] = ['1101', '1102'];
 

@@ -1,10 +1,10 @@
-import { contact } from '../../ledger/lookups.ts';
+import { contact } from '../../../ledger/lookups.ts';
+import type { BankSuggestion } from '../bank.rules.ts';
+import { type Keyword, keywordIn, payerIn } from '../bank-keywords.ts';
+import { numberOf } from '../bank-suggestion.ts';
+import { isCardPayment } from '../card-sales.ts';
 import type { AccountBalances } from './account-balances.ts';
-import type { BankSuggestion } from './bank.rules.ts';
-import { type Keyword, keywordIn, payerIn } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
-import { numberOf } from './bank-suggestion.ts';
-import { isCardPayment } from './card-sales.ts';
 import { fromCashBox } from './cash-deposits.ts';
 import { fromEmployee, type Staff } from './employee-payments.ts';
 import { UNSURE } from './entry-matches.ts';

@@ -1,9 +1,9 @@
-import { daysBetween } from '../../ledger/dates.ts';
-import { bill, entry as entryWith, sale, voucher } from '../../ledger/lookups.ts';
-import type { JournalEntry, Voucher } from '../../ledger/records.ts';
-import { bNorm } from '../../output/import/file/written-values.rules.ts';
-import type { BankLine, BankSuggestion } from './bank.rules.ts';
-import type { BankBookItem } from './bank-book.ts';
+import { daysBetween } from '../../../ledger/dates.ts';
+import { bill, entry as entryWith, sale, voucher } from '../../../ledger/lookups.ts';
+import type { JournalEntry, Voucher } from '../../../ledger/records.ts';
+import { bNorm } from '../../../output/import/file/written-values.rules.ts';
+import type { BankLine, BankSuggestion } from '../bank.rules.ts';
+import type { BankBookItem } from '../bank-book.ts';
 import { isWholeNumber } from './phrases.ts';
 
 /**

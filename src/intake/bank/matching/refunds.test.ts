@@ -1,18 +1,18 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { S } from '../../kernel/state.ts';
-import { completed } from '../../kernel/steps.ts';
-import { contactBal } from '../../ledger/balances/balances.ts';
-import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
-import { postVoucher } from '../../ledger/documents/vouchers.ts';
-import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
-import { approveRequest, rejectRequest } from '../../tenancy/approvals/approvals.ts';
-import { defaultRoles } from '../../tenancy/roles.rules.ts';
-import type { BankLine } from './bank.rules.ts';
-import { addStatement, newLines } from './bank-import.ts';
-import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
-import { bPost, install } from './bank-posting.ts';
-import { draftOf, routingOf } from './bank-routing.ts';
+import { S } from '../../../kernel/state.ts';
+import { completed } from '../../../kernel/steps.ts';
+import { contactBal } from '../../../ledger/balances/balances.ts';
+import { approveBill, saveBill } from '../../../ledger/documents/bills.ts';
+import { postVoucher } from '../../../ledger/documents/vouchers.ts';
+import { checkBooks } from '../../../ledger/rules/check-books.ts';
+import { as, newUser, openCompany } from '../../../ledger/testing/testing.ts';
+import { approveRequest, rejectRequest } from '../../../tenancy/approvals/approvals.ts';
+import { defaultRoles } from '../../../tenancy/roles.rules.ts';
+import type { BankLine } from '../bank.rules.ts';
+import { addStatement, newLines } from '../bank-import.ts';
+import { storeSuggestions, suggestionsFor } from '../bank-matching.ts';
+import { bPost, install } from '../bank-posting.ts';
+import { draftOf, routingOf } from '../bank-routing.ts';
 
 const BANK = '1102';
 
