@@ -75,7 +75,7 @@ function notOnStatement(account: string, month: string, end: string): CloseFindi
   const go = { go: 'bankrec', f: ['bkacc', account] } as const;
   if (late.length) {
     const listed = late.slice(0, MOST_LISTED).map((item) => `${voucherOf(item)?.no ?? item.entry.no} ${fmt(item.amt)}`);
-    if (late.length > MOST_LISTED) listed.push('…');
+    const rest = late.length > MOST_LISTED ? L(' … والباقي في «تقرير التسوية»', ' … and the rest under “Reconciliation”') : '';
     const cards = late.some(({ amt }) => amt > 0) && openBooks.role(CARD_ROLE);
     const byCard = cards
       ? L(`. وما دُفع بالبطاقة فمكانه ${accLabel(cards)}`, `. What was paid by card belongs on ${accLabel(cards)}`)
@@ -93,8 +93,8 @@ function notOnStatement(account: string, month: string, end: string): CloseFindi
         ),
         d:
           L(
-            `${listed.map(ltr).join('، ')}. إن كانت حركتها في الكشف قد سُجلت مرة أخرى فألغِ سندها الثاني، ثم اختر للحركة «قيد موجود». وما لم يمر بالبنك فألغه`,
-            `${listed.join(', ')}. If their lines on the statement were entered once more, cancel that second voucher, then choose “Existing entry” for the line. Cancel what never went through the bank`,
+            `${listed.map(ltr).join('، ')}${rest}. إن كانت حركتها في الكشف قد سُجلت مرة أخرى فألغِ سندها الثاني، ثم اختر للحركة «قيد موجود». وما لم يمر بالبنك فألغه`,
+            `${listed.join(', ')}${rest}. If their lines on the statement were entered once more, cancel that second voucher, then choose “Existing entry” for the line. Cancel what never went through the bank`,
           ) +
           byCheque +
           byCard,
