@@ -2,10 +2,10 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import type { BankLine } from '../../intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
 import { bPost, install, setIgnored } from '../../intake/bank/bank-posting.ts';
+import { openWithAdmin } from '../../intake/testing.ts';
 import { S } from '../../kernel/state.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
-import { as, newUser, openCompany, post } from '../../ledger/testing/testing.ts';
-import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { post } from '../../ledger/testing/testing.ts';
 import { addClearingAccount } from '../../trading/collecting/payment-links.ts';
 import { leftOver } from './left-over.ts';
 
@@ -14,13 +14,7 @@ const [BANK, REVENUE, COST] = ['1102', '4101', '5210'];
 beforeAll(install);
 
 beforeEach(() => {
-  openCompany((d) => {
-    d.roles = defaultRoles();
-    d.approvalRules = [];
-    d.requests = [];
-    d.users = [newUser('admin')];
-  });
-  as('admin');
+  openWithAdmin();
 });
 
 type Line = [day: string, amt: number, account?: string, text?: string];

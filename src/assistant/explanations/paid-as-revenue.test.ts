@@ -2,24 +2,16 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import type { BankLine } from '../../intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../intake/bank/bank-import.ts';
 import { bPost, install } from '../../intake/bank/bank-posting.ts';
+import { openWithAdmin } from '../../intake/testing.ts';
 import { S } from '../../kernel/state.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
-import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
-import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { closeFindings } from './close-checks.ts';
 
 beforeAll(install);
 
 beforeEach(() => {
-  openCompany((d) => {
-    d.roles = defaultRoles();
-    d.approvalRules = [];
-    d.requests = [];
-    d.users = [newUser('admin')];
-    d.contacts.push({ id: 'noor', kind: 'customer', code: 'C-003', ar: 'نور', en: 'Noor Catering' });
-  });
-  as('admin');
+  openWithAdmin([{ id: 'noor', kind: 'customer', code: 'C-003', ar: 'نور', en: 'Noor Catering' }]);
 });
 
 test.each<[title: string, receipts: [text: string, amount: number][], named: string[]]>([

@@ -9,9 +9,9 @@ import { role } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { as, newUser, openCompany } from '../../ledger/testing/testing.ts';
-import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { openCompany } from '../../ledger/testing/testing.ts';
 import { posSell } from '../../trading/till/till.ts';
+import { openWithAdmin } from '../testing.ts';
 import type { BankLine } from './bank.rules.ts';
 import { addStatement, newLines } from './bank-import.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
@@ -25,14 +25,7 @@ const BANK = '1102';
 
 beforeAll(install);
 beforeEach(() => {
-  openCompany((d) => {
-    d.roles = defaultRoles();
-    d.approvalRules = [];
-    d.requests = [];
-    d.users = [newUser('admin')];
-    d.contacts.push({ id: 'mada', kind: 'customer', code: 'C-002', ar: 'مدى للمقاولات', en: 'Mada Contracting' });
-  });
-  as('admin');
+  openWithAdmin([{ id: 'mada', kind: 'customer', code: 'C-002', ar: 'مدى للمقاولات', en: 'Mada Contracting' }]);
   return () => setClock();
 });
 

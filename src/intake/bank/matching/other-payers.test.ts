@@ -2,22 +2,14 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { S } from '../../../kernel/state.ts';
 import { completed } from '../../../kernel/steps.ts';
 import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
-import { as, newUser, openCompany } from '../../../ledger/testing/testing.ts';
-import { defaultRoles } from '../../../tenancy/roles.rules.ts';
+import { openWithAdmin } from '../../testing.ts';
 import { addStatement, newLines } from '../bank-import.ts';
 import { suggestionsFor } from '../bank-matching.ts';
 import { bPost, install } from '../bank-posting.ts';
 
 beforeAll(install);
 beforeEach(() => {
-  openCompany((d) => {
-    d.roles = defaultRoles();
-    d.approvalRules = [];
-    d.requests = [];
-    d.users = [newUser('admin')];
-    d.contacts.push({ id: 'noor', kind: 'customer', code: 'C-2', ar: 'نور', en: 'Noor' });
-  });
-  as('admin');
+  openWithAdmin([{ id: 'noor', kind: 'customer', code: 'C-2', ar: 'نور', en: 'Noor' }]);
   invoice('cust', 1000);
   invoice('noor', 700);
 });

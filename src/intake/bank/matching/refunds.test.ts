@@ -5,9 +5,9 @@ import { contactBal } from '../../../ledger/balances/balances.ts';
 import { approveBill, saveBill } from '../../../ledger/documents/bills.ts';
 import { postVoucher } from '../../../ledger/documents/vouchers.ts';
 import { checkBooks } from '../../../ledger/rules/check-books.ts';
-import { as, newUser, openCompany } from '../../../ledger/testing/testing.ts';
+import { as } from '../../../ledger/testing/testing.ts';
 import { approveRequest, rejectRequest } from '../../../tenancy/approvals/approvals.ts';
-import { defaultRoles } from '../../../tenancy/roles.rules.ts';
+import { openWithAdmin } from '../../testing.ts';
 import type { BankLine } from '../bank.rules.ts';
 import { addStatement, newLines } from '../bank-import.ts';
 import { storeSuggestions, suggestionsFor } from '../bank-matching.ts';
@@ -18,17 +18,13 @@ const BANK = '1102';
 
 beforeAll(install);
 beforeEach(() => {
-  openCompany((d) => {
-    d.roles = defaultRoles();
-    d.approvalRules = [];
-    d.requests = [];
-    d.users = ['admin', 'cfo'].map((role) => newUser(role));
-    d.contacts.push(
+  openWithAdmin(
+    [
       { id: 'smile', kind: 'customer', code: 'C-2', ar: '', en: 'East Smile Clinics' },
       { id: 'steel', kind: 'supplier', code: 'S-2', ar: '', en: 'Old Harbour Steel' },
-    );
-  });
-  as('admin');
+    ],
+    ['cfo'],
+  );
   for (const [kind, ct] of [
     ['rcpt', 'smile'],
     ['pay', 'steel'],
