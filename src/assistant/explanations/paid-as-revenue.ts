@@ -137,13 +137,14 @@ const WAYS: readonly ((amount: number, near: readonly Receipt[]) => readonly Rec
 function findingFor({ id }: Debtor, { document }: Due, paid: readonly Receipt[]): CloseFinding {
   const numbers = paid.map(({ voucher }) => voucher.no);
   const amount = `${fmt(sum(paid, ({ voucher }) => voucher.amount))} ${cur()}`;
+  const receipts = paid.length > 1 ? L('سندات القبض هذه', 'these receipts') : L('سند القبض', 'the receipt');
   return {
     id: `rev-${paid[0]?.voucher.no}`,
     sev: 'bad',
     t: `${L('دفعة فاتورة قد تكون مسجلة إيراداً جديداً: ', 'Payment of an invoice may be entered as new revenue: ')}${nm(contact(id))}`,
     d: L(
-      `${numbers.map(ltr).join('، ')} / ${ltr(document.no)} · ${amount}. إن كان المبلغ من هذا العميل فألغِ سند القبض، فتعود حركته مفتوحة في شاشة البنك: اختر لها «من عميل»، وخصّصها على الفاتورة`,
-      `${numbers.join(', ')} / ${document.no} · ${amount}. If this customer has paid it, cancel the receipt. Its line is then open again on the bank page: choose "From a customer" there, and apply it to the invoice`,
+      `${numbers.map(ltr).join('، ')} / ${ltr(document.no)} · ${amount}. إن كان المبلغ من هذا العميل فألغِ ${receipts}، ثم اختر «من عميل» لما عاد مفتوحاً في شاشة البنك، وخصّصه على الفاتورة`,
+      `${numbers.join(', ')} / ${document.no} · ${amount}. If this customer has paid it, cancel ${receipts}. Then choose "From a customer" for what is open again on the bank page, and apply it to the invoice`,
     ),
     go: 'receipts',
   };
