@@ -257,6 +257,16 @@ describe('suggestions', () => {
     expect(suggested(-300, 'CHEQUE PAID 231')).toMatchObject({ kind: 'match', je });
   });
 
+  test.each([
+    ['CHEQUE PAID', 0.9],
+    ['CHEQUE PAID 000231', 0.9],
+    ['CHEQUE PAID 000232', 0.75],
+    ['CHEQUE PAID BRANCH 14', 0.9],
+  ])('the number of another cheque needs a look: "%s"', (narrative, confidence) => {
+    const { je } = postVoucher({ kind: 'pay', date: '2026-06-29', method: BANK, amount: 300, ct: 'sup', ref: '000231' });
+    expect(suggested(-300, narrative)).toMatchObject({ kind: 'match', je, conf: confidence });
+  });
+
   test('a payment that may have been entered for another document or party waits for a look', () => {
     const [oldest, named] = [invoice(300), invoice(300, 'smile', '2026-06-02')];
     invoice(300, 'noor');
@@ -338,6 +348,8 @@ describe('suggestions', () => {
     ['TRF AMBER COAST', 'coast', 0.75],
     ['TRF GULF STAR W L L', 'star', 0.75],
     ['TRF AMBER TRADING EST', 'amber', 0.75],
+    ['TRF SAID RASHID STORES', 'said', 0.6],
+    ['TRF RASHID SAID STORES', 'rashid', 0.6],
   ])('of customers whose names begin alike, "%s" is %s', (narrative, party, confidence) => {
     for (const [id, en] of [
       ['trading', 'Blue Palm Trading'],
@@ -345,6 +357,8 @@ describe('suggestions', () => {
       ['amber', 'Amber Trading Est'],
       ['coast', 'Amber Coast LLC'],
       ['star', 'Gulf Star (W.L.L.)'],
+      ['rashid', 'Rashid Said Stores'],
+      ['said', 'Said Rashid Stores'],
     ] as const)
       S.contacts.push({ id, kind: 'customer', code: id, ar: '', en });
     expect(suggested(10, narrative)).toMatchObject({ ct: party, conf: confidence });

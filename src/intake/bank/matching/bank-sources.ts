@@ -89,7 +89,7 @@ const fromNameOrAmount: Source = ({ line, text }, { sideOf, credits }) => {
   const sameAmount = (byAmount.get(amount) ?? []).filter(({ balance }) => balance === amount);
   const [first, ...alike] = partiesIn(text, side);
   if (first) {
-    const own = sameAmount.find(({ document }) => [first, ...alike].some(({ id }) => document.ct === id));
+    const [own] = [first, ...alike].flatMap(({ id }) => sameAmount.find(({ document }) => document.ct === id) ?? []);
     const party = contact(own?.document.ct) ?? first;
     return {
       kind,

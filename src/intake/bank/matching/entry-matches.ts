@@ -63,6 +63,10 @@ export const hasCheque = (text: string, cheque: string): boolean => !!cheque && 
 export const isInTime = (days: number, text: string, cheque: string): boolean =>
   days <= DAYS || (days <= CHEQUE_DAYS && hasCheque(text, cheque));
 
+/** Whether a text has the number of another cheque, which is as long. */
+export const namesOtherCheque = (text: string, cheque: string): boolean =>
+  /(?:che?que?|ch[qk]|شيك)\D*(\d+)/.exec(text)?.[1]?.length === cheque.length && !hasCheque(text, cheque);
+
 /** What banks write for money that goes back, in the letters of `bNorm`. */
 const RETURN = /che?que?|ch[qk]|return|rt[nd]|unpaid|bounce|dishono|revers|refund|شيك|مرتجع|مرتد|راجع|ارجاع|اعاده|استرداد/;
 
@@ -150,6 +154,7 @@ export function* matchEntries(
         reason !== 'other document' &&
         !named.isAwaited &&
         !(nearest.isReturn && reason === 'amount') &&
+        (named.parties.size > 0 || !namesOtherCheque(named.text, nearest.cheque)) &&
         rivals.length === entries.length &&
         entries.every(({ against }) => against === nearest.against);
       const isSure = reason === 'number' || isClear;

@@ -13,7 +13,7 @@ import { isWholeNumber, isWholeWord, Phrases } from './phrases.ts';
 
 /** The names of parties or employees in each language, with their telling words, and their positions by each of these words. */
 export interface Names<P> {
-  names: { party: Readonly<P>; words: readonly string[] }[];
+  names: { party: Readonly<P>; whole: string; words: readonly string[] }[];
   byWord: Phrases<number>;
   /** The parties that were found in a text. */
   known: Map<string, Readonly<P>[]>;
@@ -79,7 +79,7 @@ export function* namesOf<P extends { ar: string; en: string }>(parties: readonly
     for (const name of new Set([party.ar, party.en])) {
       const words = wordsOf(name);
       for (const word of words) found.byWord.add(word, found.names.length);
-      found.names.push({ party, words });
+      found.names.push({ party, whole: bNorm(name), words });
     }
   }
   return found;
@@ -145,7 +145,10 @@ function searchParties<P>(text: string, { names, byWord }: Names<P>): Readonly<P
   const whole = found.filter(({ words }) => words.every((word) => text.includes(word)));
   const isBeginning = ({ words }: (typeof found)[number]): boolean =>
     whole.some((other) => other.words.length > words.length && words.every((word) => other.words.includes(word)));
-  return [...new Set(found.filter((name) => !isBeginning(name)).map(({ party }) => party))];
+  // "Said Mohammed Stores" has the words of Mohammed Said Stores, too: whose name stands there as it is written comes first.
+  const asWritten = ({ whole }: (typeof found)[number]): number => (text.includes(whole) ? whole.length : 0);
+  const meant = found.filter((name) => !isBeginning(name)).sort((a, b) => asWritten(b) - asWritten(a));
+  return [...new Set(meant.map(({ party }) => party))];
 }
 
 /** A line with its text, as it is searched, and the open documents of which it has the number. */

@@ -164,3 +164,13 @@ test('money that a customer gets back is the cancelled receipt, also when the ba
   expect(deposit?.parts?.map(({ amt }) => amt).sort()).toEqual([487, 500]);
   expect(refund).toMatchObject({ kind: 'match', je: S.entries.find(({ reversalOf }) => reversalOf)?.id, conf: 0.75 });
 });
+
+test('lines with the number of another cheque wait for a look', () => {
+  cancelVoucher(receipt('01'), '2026-07-04');
+  expect(
+    imported([
+      ['02', 500, 'CHQ 4499'],
+      ['04', -500, 'RETURNED CHQ 4499'],
+    ]),
+  ).toEqual([undefined, undefined]);
+});

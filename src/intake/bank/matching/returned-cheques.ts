@@ -6,7 +6,7 @@ import type { JournalEntry, Voucher } from '../../../ledger/records.ts';
 import { amountKey } from '../bank.rules.ts';
 import { bLinked } from '../bank-book.ts';
 import type { Context } from './bank-sources.ts';
-import { chequeOf, hasCheque, isInTime, namesReturn, suggestionFor, withoutZeros } from './entry-matches.ts';
+import { chequeOf, hasCheque, isInTime, namesOtherCheque, namesReturn, suggestionFor, withoutZeros } from './entry-matches.ts';
 import { addTo, isNamed, namedIn, partiesIn, type ReadLine } from './line-names.ts';
 
 /**
@@ -59,7 +59,8 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books
       hasCheque(withoutZeros(deposit.text), cheque) &&
       [...S.bankLines, ...lines.map(({ line }) => line)].every(({ acc, date }) => acc !== method || date <= back.date);
     if (returned ? isNamed(returned, sideOf(-amt)) : !isToCome()) continue;
-    found.set(deposit.line.id, suggestionFor({ entry: paid, amt }, 1, true));
-    if (returned) found.set(returned.line.id, suggestionFor({ entry: back, amt: -amt }, 1, true));
+    const isSure = [deposit, returned].every((read) => !read || !namesOtherCheque(withoutZeros(read.text), cheque));
+    found.set(deposit.line.id, suggestionFor({ entry: paid, amt }, 1, isSure));
+    if (returned) found.set(returned.line.id, suggestionFor({ entry: back, amt: -amt }, 1, isSure));
   }
 }
