@@ -91,3 +91,17 @@ test.each([1000, 2100])('one or all of three invoices, %s in all, until the cust
   postVoucher({ kind: 'rcpt', date: '2026-07-14', method: '1102', amount: 1600, ct: 'noor', alloc });
   expect(named()).toBe(0);
 });
+
+test('other revenue of the same amount is no payment of an invoice that was paid in instalments', () => {
+  const { id: doc } = issueSale(
+    saveSale({ ct: 'noor', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price: 1000, disc: 0, tax: 'Z', acc: '4101' }] }).id,
+  );
+  const [line] = newLines('1102', [{ date: '2026-07-09', desc: 'HALL RENTAL', ref: '', amt: 1000 }]);
+  addStatement([{ ...(line as BankLine), sug: { kind: 'revenue', acc: '4101', src: 'user', conf: 1 } }], { name: '' });
+  bPost(S.bankLines[0] as BankLine);
+  const named = () => closeFindings('2026-07').filter(({ id }) => id.startsWith('rev-')).length;
+  expect(named()).toBe(1);
+  for (const amt of [400, 600])
+    postVoucher({ kind: 'rcpt', date: '2026-07-14', method: '1102', amount: amt, ct: 'noor', alloc: [{ doc, amt }] });
+  expect(named()).toBe(0);
+});

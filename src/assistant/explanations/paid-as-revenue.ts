@@ -95,8 +95,16 @@ function paidBy({ amount, alloc = [] }: Readonly<Voucher>): readonly number[] {
   return [amount, ...(alloc.length > 1 && alloc.every(isWhole) ? alloc.map(({ amt }) => amt) : [])];
 }
 
+/** What receipts for a single invoice have paid of it, by invoice. Some pay in instalments. */
+function paidInParts(receipts: readonly Readonly<Voucher>[]): ReadonlyMap<string, number> {
+  const parts = new Map<string, number>();
+  for (const { amount, alloc: [first, ...others] = [] } of receipts)
+    if (first?.amt === amount && !others.length) parts.set(first.doc, r2((parts.get(first.doc) ?? 0) + amount));
+  return parts;
+}
+
 /**
- * The customers with what they may have paid: open invoices, and those without a receipt of their amount. Payments may have been
+ * The customers with what they may have paid: open invoices, and those without receipts of their amount. Payments may have been
  * applied to others of their invoices.
  */
 function debtors(from: string, to: string): Debtor[] {
@@ -105,10 +113,12 @@ function debtors(from: string, to: string): Debtor[] {
     date >= from && date <= to && status === 'issued' && kind === 'inv';
   return [...new Set([...accounts.keys(), ...S.sales.filter(isRecent).map(({ ct }) => ct)])].map((id) => {
     const { balance = 0, documents = [] } = accounts.get(id) ?? {};
-    const paid = new Set(receiptsFrom(S.vouchers, id).flatMap(paidBy));
+    const receipts = receiptsFrom(S.vouchers, id);
+    const paid = new Set(receipts.flatMap(paidBy));
+    const parts = paidInParts(receipts);
     const unpaid = invoicesTo(S.sales, id).flatMap((document): Due[] => {
       const amount = isRecent(document) ? docTotals(document).total : 0;
-      return amount && !paid.has(amount) ? [{ document, amount }] : [];
+      return amount && !paid.has(amount) && parts.get(document.id) !== amount ? [{ document, amount }] : [];
     });
     const open = documents.map(({ document, owed }): Due => ({ document, amount: owed }));
     const [last, ...others] = open.toSorted((a, b) => (a.document.date < b.document.date ? 1 : -1));
