@@ -86,13 +86,16 @@ function* findEntries(
   matches: EntryMatches,
 ): Generator<void, void> {
   const groups = new Map<readonly BankBookItem[], { line: Readonly<BankLine>; named: Named }[]>();
+  const until = new Map<string, string>();
+  for (const { acc, date } of [...S.bankLines, ...lines.map(({ line }) => line)])
+    if (date > (until.get(acc) ?? '')) until.set(acc, date);
   for (const read of lines) {
     yield;
     const { line } = read;
     const items = books.get(line.acc)?.get(r2(line.amt));
     if (items) addTo(groups, items, { line, named: namedIn(read, sideOf(line.amt)) });
   }
-  for (const [items, group] of groups) yield* matchEntries(group, items, matches);
+  for (const [items, group] of groups) yield* matchEntries(group, items, until.get(group[0]?.line.acc ?? '') ?? '', matches);
 }
 
 /** Finds the lines for single card sales, and for those that customers got back. */

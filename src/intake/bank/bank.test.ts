@@ -257,6 +257,14 @@ describe('suggestions', () => {
     expect(suggested(-300, 'CHEQUE PAID 231')).toMatchObject({ kind: 'match', je });
   });
 
+  test('a later entry needs a look until the bank has shown its day', () => {
+    const { je } = postVoucher({ kind: 'pay', date: '2026-07-03', method: BANK, amount: 300, ct: 'sup' });
+    const [early] = imported([{ amt: -300, desc: 'ATM' }]);
+    expect(early?.sug).toMatchObject({ kind: 'match', je, conf: 0.75 });
+    imported([{ amt: -7, desc: 'SHOP', date: '2026-07-03' }]);
+    expect(completed(suggestionsFor([early as BankLine])).get(early?.id ?? '')).toMatchObject({ je, conf: 0.9 });
+  });
+
   test.each([
     ['CHEQUE PAID', 0.9],
     ['CHEQUE PAID 000231', 0.9],

@@ -129,10 +129,11 @@ export interface EntryMatches {
   unsure: Set<string>;
 }
 
-/** Matches lines with entries of the same amount on the same account. */
+/** Matches lines with entries of the same amount on the same account. The bank has shown its lines until a day. */
 export function* matchEntries(
   lines: readonly { line: Readonly<BankLine>; named: Named }[],
   items: readonly BankBookItem[],
+  until: string,
   { found, unsure }: EntryMatches,
 ): Generator<void, void> {
   let left = items.map(enteredAs);
@@ -153,6 +154,8 @@ export function* matchEntries(
       const isClear =
         reason !== 'other document' &&
         !named.isAwaited &&
+        // The own line of a later entry may be still to come.
+        !(reason === 'amount' && nearest.item.entry.date > until) &&
         !(nearest.isReturn && reason === 'amount') &&
         (named.parties.size > 0 || !namesOtherCheque(named.text, nearest.cheque)) &&
         rivals.length === entries.length &&
