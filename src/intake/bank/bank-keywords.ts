@@ -64,6 +64,7 @@ const WAY = anyOf([
     'atm',
     'pos',
     'purchase',
+    'reference',
   ],
   ...[
     'حوالة',
@@ -100,6 +101,9 @@ const WAY = anyOf([
     'نقاط',
     'بيع',
     'عبر',
+    'رقم',
+    'مرجع',
+    'المرجع',
   ],
 ]);
 

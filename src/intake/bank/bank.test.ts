@@ -466,6 +466,8 @@ describe('suggestions', () => {
 
   test.each([
     ['حوالة محلية واردة', ''],
+    ['حوالة واردة رقم المرجع 70863363', ''],
+    ['INWARD TRANSFER REFERENCE 70863363', ''],
     ['حوالة محلية واردة من فهد زامل 0417', 'فهد زامل'],
     ['CHEQUE DEPOSIT 000417 AMBER COAST LLC', 'amber coast llc'],
     ['POS PURCHASE 12 CORNER FUEL', 'corner fuel'],
