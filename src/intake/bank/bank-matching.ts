@@ -4,7 +4,7 @@ import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocati
 import { isFx, worthOf } from '../../ledger/documents/exchange.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { openBooks } from '../../ledger/lookups.ts';
-import { r2, sum } from '../../ledger/money.ts';
+import { r2 } from '../../ledger/money.ts';
 import type { Voucher } from '../../ledger/records.ts';
 import { PS } from '../../trading/till/till-settings.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
@@ -194,14 +194,15 @@ function withoutRepeat(
   const { kind, ct = '', acc, prefer, conf = 0, why, whyEn } = suggestion ?? {};
   // An invoice of just this amount waits for it.
   if (!waiting || prefer || found.has(line.id)) return suggestion;
-  const directions = line.amt > 0 ? [true] : [false, 'cheques' as const];
-  const groups = directions
-    .flatMap((direction) => waiting.around(line.acc, direction, ct, line.date, NEAR, NEAR))
-    .filter(({ items }) => items.length);
-  const isLeft = (item: BankBookItem): boolean => groups.some(({ items }) => items.includes(item));
+  const around = (direction: boolean | 'cheques') => waiting.around(line.acc, direction, ct, line.date, NEAR, NEAR);
+  const groups = line.amt > 0 ? around(true) : [...around(false), ...around('cheques')];
+  let count = 0;
+  for (const { items } of groups) count += items.length;
   // Among many entries, only those of the same amount count.
-  const isMany = sum(groups, ({ items }) => items.length) > FEW;
-  const near = isMany ? (books.get(line.acc)?.get(r2(line.amt)) ?? []).filter(isLeft) : groups.flatMap(({ items }) => items);
+  const same = count > FEW ? (books.get(line.acc)?.get(r2(line.amt)) ?? []) : [];
+  const isLeft = (item: BankBookItem): boolean => groups.some(({ items }) => items.includes(item));
+  const near = count > FEW ? same.filter(isLeft) : groups.flatMap(({ items }) => items);
+  if (!near.length) return suggestion;
   const isFee = kind === 'bank_fee';
   const [first, ...others] = sameMoney(
     line,
