@@ -23,8 +23,8 @@ const DAYS_IN = 7;
 const DAYS_OUT = 14;
 const DAYS_CHEQUE = 31;
 
+/** How many days payments by card and by link may take to reach the bank. Links may be paid out monthly. */
 const DAYS_CARDS = 14;
-/** Payment links may be paid out monthly. */
 const DAYS_LINKS = 45;
 /** The share of card payments that is kept as a commission: by banks, and at most by companies that offer instalments. */
 const USUAL_FEE = 0.04;

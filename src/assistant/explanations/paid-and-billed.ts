@@ -17,10 +17,11 @@ const DAYS_MONTHLY = 14;
 const DAYS_NAMED = 60;
 const DAYS_PARTS = 31;
 
-/** Payments on accounts by amount. */
-const paymentsOf = groupedBy(({ kind, status, ct, amount }: Readonly<Voucher>) =>
-  kind === 'pay' && status === 'posted' && !ct ? [String(amount)] : [],
-);
+/** Whether a voucher is a payment on an account in place of a supplier. */
+const isOnAccount = ({ kind, status, ct }: Readonly<Voucher>): boolean => kind === 'pay' && status === 'posted' && !ct;
+
+const paymentsOf = groupedBy((voucher: Readonly<Voucher>) => (isOnAccount(voucher) ? [String(voucher.amount)] : []));
+const paymentsIn = groupedBy((voucher: Readonly<Voucher>) => (isOnAccount(voucher) ? [ymOf(voucher.date)] : []));
 
 /** Whether a text has the name of a customer or supplier. */
 export function mentions(text: string, ct: string): boolean {
@@ -35,15 +36,11 @@ interface BillsOfMonth {
   totals: (bill: Readonly<Bill>) => DocTotals;
 }
 
-const paidOn = groupedBy(({ kind, status, ct, date }: Readonly<Voucher>) =>
-  kind === 'pay' && status === 'posted' && !ct ? [ymOf(date)] : [],
-);
-
 /** Payments on costs that name the supplier of a bill and come to it together, such as a deposit and the rest. */
 function partsFor({ ct, date }: Readonly<Bill>, left: number): readonly Readonly<Voucher>[] {
   const month = ymOf(date);
   const named = [-1, 0, 1]
-    .flatMap((months) => paidOn(S.vouchers, ymAdd(month, months)))
+    .flatMap((months) => paymentsIn(S.vouchers, ymAdd(month, months)))
     .filter(
       (voucher) =>
         voucher.amount < left &&

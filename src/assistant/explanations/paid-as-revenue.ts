@@ -25,12 +25,12 @@ const DAYS = 60;
 /** What banks keep of a transfer at most: 3 %, and not more than 50 riyals or 5 dinars. */
 const FEE = 0.03;
 const FEE_UNITS = 5000;
-/** Among more receipts or invoices than these, some come to each other by chance. */
+/** Among more receipts or invoices than these, some match by chance. */
 const FEW_RECEIPTS = 4;
 const FEW_INVOICES = 20;
 /** Customers with an open invoice also buy small things that they pay at once: a part of the invoice is at least a fifth. */
 const LEAST_PART = 0.2;
-/** Who pays as often is no customer with an open invoice, but a source of revenue such as a payment company. */
+/** A payer with this many receipts is no customer with an open invoice, but a source of revenue such as a payment company. */
 const OFTEN = 5;
 
 interface Receipt {
@@ -128,9 +128,10 @@ function debtors(from: string, to: string): Debtor[] {
   });
 }
 
-/** How receipts come to an amount, the most certain way first. */
+/** Finds the receipts that may have paid an amount, the most certain way first. */
 const WAYS: readonly ((amount: number, near: readonly Receipt[]) => readonly Receipt[])[] = [
   (amount, near) => near.filter(({ voucher }) => voucher.amount === amount).slice(0, 1),
+  // Two parts from one payer.
   (amount, near) => {
     const isRest = (one: Receipt, other: Receipt): boolean =>
       other !== one && other.payer === one.payer && r2(one.voucher.amount + other.voucher.amount) === amount;
@@ -138,6 +139,7 @@ const WAYS: readonly ((amount: number, near: readonly Receipt[]) => readonly Rec
     const first = near.find(restOf);
     return near.filter((receipt) => receipt === first || (first && receipt === restOf(first)));
   },
+  // The amount less the fee of the bank.
   (amount, near) => {
     const most = Math.min(amount * FEE, FEE_UNITS * smallestUnit());
     return near.filter(({ voucher }) => voucher.amount < amount && amount - voucher.amount <= most).slice(0, 1);
