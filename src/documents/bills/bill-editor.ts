@@ -184,10 +184,10 @@ function duplicateQuestion(bill: Pick<Bill, 'ct' | 'supRef'> & { id?: string }):
   );
 }
 
-/** What a bill charges at least when it is for all goods of a receipt: some may be free or broken, and prices lower. */
+/** From this share of a receipt on, in pieces or value, a bill is for all its goods: some may be free or broken, and prices lower. */
 const WHOLE = 0.8;
 
-/** The question about a bill for a part of its receipt. Nothing is left of that for another bill, whose goods would come in again. */
+/** The question about a bill for a part of its receipt. A receipt takes one bill: with a second one, the rest would be received again. */
 export function partQuestion({ grn, lines }: Pick<Bill, 'grn' | 'lines'>, rate = 1): string | undefined {
   const receipt = stockDoc(grn);
   if (!receipt) return undefined;

@@ -304,7 +304,7 @@ export function foundQuestion({ kind, wh, date, lines }: Pick<StockInput, 'kind'
   const isRecent = (d: Readonly<StockDoc>): boolean =>
     !!d.countId && !d.adjAcc && d.status === 'posted' && d.wh === wh && daysBetween(d.date, date) <= LATE;
   const counts = S.stockDocs.filter((d) => isRecent(d) && lines.some(({ item }) => pieces(d, item)));
-  const [last] = counts.slice(-1);
+  const last = counts.at(-1);
   if (!last) return '';
   const since = S.stockDocs.filter((d) => d.kind === 'grn' && d.status === 'posted' && d.wh === wh && d.created > last.created);
   const found = [...new Set(lines.map(({ item }) => item))].flatMap((id) => {

@@ -92,8 +92,8 @@ function usuallyWorks(d: CompanyData, employee: Employee, days: ReadonlyMap<stri
 }
 
 /**
- * The hours without approval in a month, or on one day of it: those after the end of the shift, for which who came late has made up
- * first, and all hours on holidays and rest days.
+ * The hours of overtime without approval in a month, or on one day of it: those after the end of the shift, less the time that somebody
+ * came late, and all hours on holidays and rest days.
  */
 export function hoursStayed(d: CompanyData, employee: Employee, days: ReadonlyMap<string, DayStatus>, only?: string): number {
   let total = 0;
@@ -105,7 +105,7 @@ export function hoursStayed(d: CompanyData, employee: Employee, days: ReadonlyMa
     const isNextDay = out < came;
     const left = isNextDay ? out + 1440 : out;
     const isOff = day.off === 'H' || (day.off === 'W' && !usuallyWorks(d, employee, days, date));
-    // Shifts are entered until midnight at most, so the end of a night isn't known. Who came after the shift did that of a colleague.
+    // Shifts can't be entered past midnight, so the end of a night isn't known. A clock-in after the shift belongs to a colleague's.
     const isUnknown = isNextDay && (start >= NIGHT || shift.end === '23:59' || came >= end);
     const after = isUnknown ? 0 : Math.min(left - end, left - came - (end - start));
     const minutes = isOff ? left - came : after;

@@ -44,7 +44,7 @@ const isRepeated = (first: Punch, again: Punch): boolean =>
  */
 const WRONG_BUTTON = 0.16;
 
-/** A time of a break was forgotten rather than that of coming or leaving, if both of these are known. */
+/** The cost of a forgotten time in a shift whose clock-in and clock-out are known: it is one of a break, which is a little likelier. */
 const FORGOTTEN_BREAK = 0.98;
 
 /** What tells against a shift: a forgotten time, or that it begins with leaving or ends with coming, if the device says so. */
