@@ -45,14 +45,19 @@ function setDone(line: Readonly<BankLine>, how: BankLineLink): void {
   Object.assign(keep(line), { status: 'done', how });
 }
 
+/** Lets a line wait until a request is approved. */
+function setPending(line: Readonly<BankLine>, { id }: Readonly<ApprovalRequest>): void {
+  Object.assign(keep(line), { status: 'pending', how: { t: 'request', id } });
+}
+
 const linesBy = groupedBy((line: Readonly<BankLine>) => takenBy(line).map(({ je }) => je));
 
 /** The lines that an entry stands for. */
 const linesWith = (entry: string | undefined): readonly Readonly<BankLine>[] => linesBy(S.bankLines, entry ?? '');
 
 /**
- * Whether a reversal gives back money that the bank has shown: its entry still stands for a line. In a locked month, a wrong
- * receipt is cancelled on the first open day.
+ * Whether a reversal is money that went back later, such as a returned cheque: the line of the receipt stays matched. A reversal on the
+ * day of the receipt, or on the first open day after a locked month, corrects a wrong receipt.
  */
 const givesBack = (reversal: Readonly<JournalEntry>): boolean =>
   !!returnedBy(reversal) && reversal.date > openDate(entry(reversal.reversalOf)?.date ?? '');
@@ -167,8 +172,7 @@ function postOrAsk(line: Readonly<BankLine>, input: VoucherInput): { id: string 
     nm(contact(input.ct)) || accLabel(input.counterAcc ?? ''),
   ].join(' · ');
   const posted = gate('vouchers', input, description, () => postVoucher(input));
-  if ('pendingRequest' in posted)
-    Object.assign(keep(line), { status: 'pending', how: { t: 'request', id: posted.pendingRequest.id } });
+  if ('pendingRequest' in posted) setPending(line, posted.pendingRequest);
   return posted;
 }
 
@@ -210,7 +214,7 @@ function postMatch(line: Readonly<BankLine>, suggestion: BankSuggestion): { id: 
 
 /** Lets a line wait for a transfer that another line has asked for. */
 function waitFor(line: Readonly<BankLine>, request: Readonly<ApprovalRequest>): Filed {
-  Object.assign(keep(line), { status: 'pending', how: { t: 'request', id: request.id } });
+  setPending(line, request);
   GATE.msg = L(`التحويل بانتظار الاعتماد برقم ${request.no}`, `The transfer awaits approval as ${request.no}`);
   return { pendingRequest: request };
 }
@@ -235,7 +239,7 @@ function postRefund({ acc, amt, date, desc, ref }: Readonly<BankLine>, ct: strin
 function enterRefund(line: Readonly<BankLine>, party = ''): { id: string } | Filed {
   const posted = postRefund(line, party);
   if (!('pendingRequest' in posted)) return matchEntry(line, posted.id);
-  Object.assign(keep(line), { status: 'pending', how: { t: 'request', id: posted.pendingRequest.id } });
+  setPending(line, posted.pendingRequest);
   return posted;
 }
 
