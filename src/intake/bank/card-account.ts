@@ -86,7 +86,7 @@ export const revenueTwice = readOnce((account = ''): Readonly<Voucher>[] => {
   const { days, isKnown } = paidOn(account);
   // Much less than the sales of these days, such as a bonus on a card, is no payment for them.
   const known = new Set(days.flatMap(({ date, sold, kept }) => (sold > 0 && kept < sold / 2 ? [date] : [])));
-  // Whoever pays for customers now has done so before.
+  // Earlier payments of companies that pay for customers have the same text as those that were recognised.
   const others = new Set(S.bankLines.flatMap(({ sug, desc }) => (sug?.fee === undefined ? [] : [withoutNumbers(bNorm(desc))])));
   return entered.flatMap((line) => {
     const isOfBank = isKnown && payments.has(line) && known.has(line.date);

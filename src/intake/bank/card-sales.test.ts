@@ -259,7 +259,7 @@ test('a company for instalments pays the sales in its name, and keeps more than 
   expect([cards, role('bank_chg'), role('ar')].map((account) => bal(account))).toEqual([0, 33, 0]);
 });
 
-test('whoever pays the card sales that the bank leaves out lets customers pay in instalments', () => {
+test('payments for card sales that the bank leaves out are recognised, also one that was entered as revenue', () => {
   separateCards(BANK);
   for (const [at, prices] of [[100, 300], [200], [400, 500], [100], [100], [100], [100]].entries()) sell(at + 1, ...prices);
   const paid = [99, 198, 396, 99, 99, 99, 99].map((amt, at): Line => [at + 2, 'MADA POS', amt]);

@@ -82,7 +82,7 @@ export function cardItems(account = ''): BankBookItem[] {
 
 export const customerOf = ({ entry }: BankBookItem): string => entry.lines.find(({ ct }) => ct)?.ct ?? '';
 
-/** Whoever pays for card sales that were entered in its name. The bank doesn't pay these. */
+/** The company that pays with a line for card sales entered in its name. The bank doesn't pay these. */
 const payerOf = ({ sug }: Readonly<BankLine>): string | undefined => (sug?.kind === 'transfer' ? sug.ct : undefined);
 
 export function byDay(items: readonly BankBookItem[]): Map<string, number> {
