@@ -33,79 +33,14 @@ const tellingWords = (text: string): string[] =>
     .filter((word) => word.length > 2 && !EMPTY_WORDS.includes(word));
 
 /** Words that only tell how money was sent: they stand in the lines of all customers. */
-const WAY = anyOf([
-  ...[
-    'incoming',
-    'outgoing',
-    'inward',
-    'outward',
-    'local',
-    'domestic',
-    'international',
-    'instant',
-    'wire',
-    'remittance',
-    'transfers',
-  ],
-  ...[
-    'swift',
-    'sarie',
-    'rtgs',
-    'ach',
-    'eft',
-    'ipp',
-    'funds',
-    'cheque',
-    'chq',
-    'check',
-    'clearing',
-    'cash',
-    'cdm',
-    'atm',
-    'pos',
-    'purchase',
-    'reference',
-  ],
-  ...[
-    'حوالة',
-    'حوالات',
-    'تحويلات',
-    'محلي',
-    'محلية',
-    'داخلي',
-    'داخلية',
-    'دولي',
-    'دولية',
-    'خارجية',
-    'فوري',
-    'فورية',
-    'سريع',
-    'سريعة',
-  ],
-  ...[
-    'وارد',
-    'واردة',
-    'صادر',
-    'صادرة',
-    'بنكي',
-    'بنكية',
-    'مصرفية',
-    'شيك',
-    'مقاصة',
-    'نقد',
-    'نقدي',
-    'نقدا',
-    'شراء',
-    'مشتريات',
-    'عملية',
-    'نقاط',
-    'بيع',
-    'عبر',
-    'رقم',
-    'مرجع',
-    'المرجع',
-  ],
-]);
+const WAY = anyOf(
+  (
+    'incoming outgoing inward outward local domestic international instant wire remittance transfers swift sarie rtgs ' +
+    'ach eft ipp funds cheque chq check clearing cash cdm atm pos purchase reference ' +
+    'حوالة حوالات تحويلات محلي محلية داخلي داخلية دولي دولية خارجية فوري فورية سريع سريعة وارد واردة صادر صادرة بنكي ' +
+    'بنكية مصرفية شيك مقاصة نقد نقدي نقدا شراء مشتريات عملية نقاط بيع عبر رقم مرجع المرجع'
+  ).split(' '),
+);
 
 /** Words that may be a part of a name, and without one only tell how money was sent: "credit transfer", "mobile banking". */
 const CHANNEL = anyOf([

@@ -27,12 +27,12 @@ import {
   UNSURE,
   withoutZeros,
 } from './matching/entry-matches.ts';
-import { findSums } from './matching/entry-sums.ts';
+import { type Direction, FEW, findSums } from './matching/entry-sums.ts';
 import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './matching/line-names.ts';
-import { findOtherPayers, MOST_KEPT } from './matching/other-payers.ts';
+import { findOtherPayers, MOST_OFF_TRANSFER } from './matching/other-payers.ts';
 import { addCredit, openCredits } from './matching/refunds.ts';
 import { findReturned } from './matching/returned-cheques.ts';
-import { FEW, NEAR, sameMoney } from './matching/same-money.ts';
+import { NEAR, sameMoney } from './matching/same-money.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
 
 /**
@@ -194,7 +194,7 @@ function withoutRepeat(
   const { kind, ct = '', acc, prefer, conf = 0, why, whyEn } = suggestion ?? {};
   // An invoice of just this amount waits for it.
   if (!waiting || prefer || found.has(line.id)) return suggestion;
-  const around = (direction: boolean | 'cheques') => waiting.around(line.acc, direction, ct, line.date, NEAR, NEAR);
+  const around = (direction: Direction) => waiting.around(line.acc, direction, ct, line.date, NEAR, NEAR);
   const groups = line.amt > 0 ? around(true) : [...around(false), ...around('cheques')];
   let count = 0;
   for (const { items } of groups) count += items.length;
@@ -209,7 +209,7 @@ function withoutRepeat(
     isFee ? near.filter(({ entry }) => entry.lines.some((other) => other.acc === acc)) : near,
     acc,
     // The receipt of a customer may be entered without the fee that the bank takes off the transfer.
-    ct && line.amt > 0 ? MOST_KEPT : undefined,
+    ct && line.amt > 0 ? MOST_OFF_TRANSFER : undefined,
   );
   if (!first) return suggestion;
   const cheque = chequeOf(first.entry);

@@ -8,8 +8,9 @@ import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
 import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
+import { MOST_KEPT } from './card-sales.ts';
 import { DAYS } from './matching/entry-matches.ts';
-import { groupOf, MOST_KEPT, partOf, rowOf } from './matching/entry-sums.ts';
+import { groupOf, partOf, rowOf } from './matching/entry-sums.ts';
 import { NEAR, sameMoney } from './matching/same-money.ts';
 
 /** The routing that a user chooses for a bank line. */

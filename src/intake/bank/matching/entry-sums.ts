@@ -4,7 +4,7 @@ import { voucher } from '../../../ledger/lookups.ts';
 import { fmt, r2, smallestUnit, sum } from '../../../ledger/money.ts';
 import type { BankPart } from '../bank.rules.ts';
 import type { BankBookItem } from '../bank-book.ts';
-import { isCardPayment } from '../card-sales.ts';
+import { isCardPayment, MOST_KEPT } from '../card-sales.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { isCashDeposit } from './cash-deposits.ts';
 import { chequeOf, DAYS, type EntryMatches, UNSURE } from './entry-matches.ts';
@@ -24,10 +24,8 @@ export interface Compared extends EntryMatches {
 
 /** How many days before a line its entries begin. */
 const BEFORE = 4;
-/** The most that banks keep of card payments. */
-export const MOST_KEPT = 0.04;
-/** Of more entries than these, only whole days count. */
-const FEW = 30;
+/** Among more entries than these, some in a row come to any amount: only whole days count. */
+export const FEW = 30;
 /** The most lines for one entry. */
 const MOST_LINES = 100;
 
@@ -47,7 +45,7 @@ const NONE = groupOf([]);
 export const isWrittenCheque = ({ amt, entry }: BankBookItem): boolean => amt < 0 && !!chequeOf(entry);
 
 /** Money in, money out without written cheques, or these. */
-type Direction = boolean | 'cheques';
+export type Direction = boolean | 'cheques';
 
 /** What no line stands for yet, by account, direction and party (or any), then by day. */
 export class Waiting {
@@ -90,7 +88,7 @@ export class Waiting {
     const own = joined(account, String(direction), party);
     const days = this.#days.get(own);
     if (!days) return [];
-    const key = joined(own, date, String(after));
+    const key = joined(own, date, String(before), String(after));
     const dayOf = (_: unknown, day: number): Group => days.get(addDays(date, day - before)) ?? NONE;
     const groups = this.#around.get(key) ?? Array.from({ length: before + 1 + after }, dayOf);
     this.#around.set(key, groups);

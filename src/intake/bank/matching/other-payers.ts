@@ -19,7 +19,7 @@ import { isWholeWord, Phrases } from './phrases.ts';
 /** Finds the customers of payments whose text doesn't name them, and whose amount isn't that of an invoice. */
 
 /** The most that banks take off a transfer: a part of it, and in riyals. */
-export const MOST_KEPT = 0.02;
+export const MOST_OFF_TRANSFER = 0.02;
 const HIGHEST_FEE = 100;
 /** Another invoice this near to an amount, as a part of it, may be meant as well: among many, some balance is near any amount. */
 const ALIKE = 0.1;
@@ -165,7 +165,8 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
     }
     const invoice = invoices.only(line.amt * (1 - ALIKE), line.amt * ALIKE * 2);
     const fee = (invoice?.balance ?? 0) - line.amt;
-    if (invoice && fee > 0 && fee <= Math.min(line.amt * MOST_KEPT, HIGHEST_FEE / inRiyals(1))) addTo(lessFee, invoice, line);
+    if (invoice && fee > 0 && fee <= Math.min(line.amt * MOST_OFF_TRANSFER, HIGHEST_FEE / inRiyals(1)))
+      addTo(lessFee, invoice, line);
   }
   for (const [invoice, [line, ...others]] of lessFee) {
     if (!line || others.length) continue;

@@ -3,15 +3,13 @@ import { acc as accountOf } from '../../../ledger/lookups.ts';
 import { r2 } from '../../../ledger/money.ts';
 import type { BankLine } from '../bank.rules.ts';
 import { type BankBookItem, inDateOrder } from '../bank-book.ts';
-import { isCardPayment } from '../card-sales.ts';
-import { groupOf, isWrittenCheque, MOST_KEPT, rowOf } from './entry-sums.ts';
+import { isCardPayment, MOST_KEPT } from '../card-sales.ts';
+import { FEW, groupOf, isWrittenCheque, rowOf } from './entry-sums.ts';
 
 /** Money that the books may have already: a line must not enter it again unseen. */
 
 /** How many days before or after a line its money may be in the books. */
 export const NEAR = 10;
-/** Among more entries than these, some in a row come to any amount. */
-export const FEW = 30;
 
 /**
  * The entries that may be the money of a line: one of the same amount, a larger one on the liability account to which the line would
