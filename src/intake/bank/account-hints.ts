@@ -9,6 +9,7 @@ import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { withFigures } from '../figures-in-text.ts';
 import type { BankLine } from './bank.rules.ts';
 import { entriesNear } from './bank-routing.ts';
+import { CARD_ROLE } from './card-sales.rules.ts';
 import { balancesOf, leftFor } from './matching/account-balances.ts';
 import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
 import { OTHER_INCOME } from './matching/other-payers.ts';
@@ -29,7 +30,7 @@ function repeatWarning(line: Readonly<BankLine>, code: string): string | undefin
   }
   if (type !== 'revenue' || line.amt < 0) return undefined;
   const boxes = isCashDeposit(line.amt, bNorm(line.desc)) ? cashBoxes() : [];
-  const accounts = [...boxes, ...['card_clear', 'pay_clear'].flatMap((name) => openBooks.role(name) ?? [])];
+  const accounts = [...boxes, ...[CARD_ROLE, 'pay_clear'].flatMap((name) => openBooks.role(name) ?? [])];
   const balances = completed(balancesOf(accounts, [line]));
   const holder = accounts.find((account) => account !== line.acc && leftFor(line, balances, account) >= line.amt);
   return (

@@ -12,6 +12,7 @@ import type { ViewResult } from '../../shell/registries.ts';
 import { seg, tabs } from '../../shell/tables/filters.ts';
 import { emptyList, tbl } from '../../shell/tables/tables.ts';
 import { can } from '../../tenancy/rights.ts';
+import { withFigures } from '../figures-in-text.ts';
 import type { BankLine, BankRule } from './bank.rules.ts';
 import { lineTable } from './bank-line-table.ts';
 import { linesOf } from './bank-posting.ts';
@@ -116,7 +117,7 @@ function cardsBand(account: string): Html {
 
 function revenueBand(account: string): Html | false {
   const receipts = revenueTwice(account);
-  return receipts.length > 0 && html`<p class="warn">${revenueTwiceAdvice(receipts)}</p>`;
+  return receipts.length > 0 && html`<p class="warn">${withFigures(revenueTwiceAdvice(receipts))}</p>`;
 }
 
 export function bankView(): ViewResult {
