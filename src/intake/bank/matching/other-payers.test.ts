@@ -3,6 +3,7 @@ import { S } from '../../../kernel/state.ts';
 import { completed } from '../../../kernel/steps.ts';
 import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { openWithAdmin } from '../../testing.ts';
+import type { BankLine } from '../bank.rules.ts';
 import { addStatement, newLines } from '../bank-import.ts';
 import { suggestionsFor } from '../bank-matching.ts';
 import { bPost, install } from '../bank-posting.ts';
@@ -63,24 +64,41 @@ test('less a fee, one of several invoices of nearly the same amount is only a gu
   expect(found([['TRF IN 0417', 985]])).toEqual([undefined]);
 });
 
-test.each(['TRF FROM GULF BANK', 'MOBILE BANKING', 'TRF FROM HAMAD'])(
-  '"%s" is not known as the payer of one customer',
-  (text) => {
-    found([[text, 700]]);
-    const [line] = S.bankLines;
-    if (line) bPost(line);
-    invoice('noor', 90);
-    expect(found([[text, 20]])).toEqual([undefined]);
-  },
-);
+/** Imports payments and posts each for a customer, whatever is proposed. */
+function posted(...payments: [text: string, amount: number, customer: string][]): void {
+  for (const [text, amount, ct] of payments) {
+    found([[text, amount]]);
+    const line = S.bankLines.at(-1) as BankLine;
+    line.sug = { kind: 'customer_receipt', ct, src: 'user', conf: 1 };
+    bPost(line);
+  }
+}
 
-test('who has paid for one customer before pays for the same one, while it owes as much', () => {
-  expect(found([['TRF FROM HAMAD RASHID 1', 700]])).toEqual(['noor 0.72 700']);
-  const [line] = S.bankLines;
-  if (line) bPost(line);
+test.each([
+  'TRF FROM GULF BANK',
+  'MOBILE BANKING',
+  'TRF FROM HAMAD',
+  'CHQ DEPOSIT 55 CAIRO CLEARING',
+  'إيداع شيك 55 مقاصة فرع جدة',
+])('"%s" is not known as the payer of one customer', (text) => {
+  posted([text, 500, 'noor'], [text, 150, 'noor']);
+  expect(found([[text, 20]])).toEqual([undefined]);
+});
+
+test('who has paid twice for one customer pays for the same one, while it owes as much', () => {
+  posted(['TRF FROM HAMAD RASHID 1', 500, 'noor']);
   expect(found([['TRF FROM HAMAD RASHID 2', 20]])).toEqual([undefined]);
-  invoice('noor', 90);
-  expect(found([['TRF FROM HAMAD RASHID 3', 20]])).toEqual(['noor 0.75 20']);
+  posted(['TRF FROM HAMAD RASHID 3', 150, 'noor']);
+  expect(found([['TRF FROM HAMAD RASHID 4', 20]])).toEqual(['noor 0.75 20']);
+  expect(found([['TRF FROM HAMAD RASHID 5', 60]])).toEqual([undefined]);
+  posted(['TRF FROM HAMAD RASHID 6', 9, 'cust']);
+  expect(found([['TRF FROM HAMAD RASHID 7', 21]])).toEqual([undefined]);
+});
+
+test('who has paid once for a customer may have paid less a fee for the same one only', () => {
+  posted(['TRF FROM HAMAD RASHID 1', 500, 'noor'], ['TRF FROM LINA FARES 1', 200, 'cust']);
+  expect(found([['TRF FROM HAMAD RASHID 2', 790]])).toEqual([undefined]);
+  expect(found([['TRF FROM LINA FARES 2', 790]])).toEqual(['cust 0.7 790']);
 });
 
 test('round amounts of several invoices come to a payment by chance', () => {

@@ -42,17 +42,21 @@ const isName = (payer: string): boolean => payer.includes(' ') && !BANK.test(pay
 
 type Payments = readonly Readonly<BankLine>[];
 
-/** The customers for whom each of these payers has paid before; an empty one where it was no customer's money. */
-function* knownPayers(payers: readonly string[]): Generator<void, Map<string, Set<string>>> {
+/** Cheques have the place or the bank of their clearing in the text: it is the same for everybody. */
+const CHEQUES = anyOf('cheque cheques check checks chq chqs chk clearing clg شيك شيكات مقاصة'.split(' '));
+
+/** The customer of each earlier payment by these payers; an empty one where it was no customer's money. */
+function* knownPayers(payers: readonly string[]): Generator<void, Map<string, string[]>> {
   const phrases = new Phrases<string>();
   for (const payer of payers) phrases.add(payer, payer);
-  const customers = new Map<string, Set<string>>();
+  const customers = new Map<string, string[]>();
   for (const line of S.bankLines) {
     yield;
     const posted = line.amt > 0 ? entry(entryOf(line)) : undefined;
-    const customer = posted?.lines.find(({ ct }) => ct)?.ct ?? '';
-    for (const payer of posted ? phrases.in(bNorm(line.desc), isWholeWord) : [])
-      customers.set(payer, (customers.get(payer) ?? new Set()).add(customer));
+    if (!posted) continue;
+    const text = bNorm(line.desc);
+    const known = CHEQUES.test(text) ? [] : phrases.in(text, isWholeWord);
+    for (const payer of known) addTo(customers, payer, posted.lines.find(({ ct }) => ct)?.ct ?? '');
   }
   return customers;
 }
@@ -137,17 +141,20 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
   const { documents, byParty, byWord } = side;
   const invoices = new OpenInvoices(documents);
   const customers = yield* knownPayers([...byPayer.keys()].filter(isName));
+  const mayBeFrom = (payer: string, { document }: OpenDocument): boolean =>
+    (customers.get(payer) ?? []).every((known) => known === document.ct);
   for (const [payer, paid] of byPayer) {
     yield;
     const [known = '', ...others] = customers.get(payer) ?? [];
-    const customer = others.length ? undefined : contact(known);
+    // Once may be by chance, as with words that aren't a name.
+    const customer = others.length && others.every((other) => other === known) ? contact(known) : undefined;
     if (customer) {
       const owed = sum(byParty.get(known) ?? [], ({ balance }) => balance);
       for (const [id, suggestion] of receiptsFrom(payer, customer, paid, owed)) found.set(id, suggestion);
       continue;
     }
-    const invoice = paid.length > 1 && !customers.has(payer) ? invoices.only(sum(paid, ({ amt }) => amt)) : undefined;
-    if (!invoice) continue;
+    const invoice = paid.length > 1 ? invoices.only(sum(paid, ({ amt }) => amt)) : undefined;
+    if (!invoice || !mayBeFrom(payer, invoice)) continue;
     const suggestion = receiptFor(invoice, 'دفعات مجموعها رصيد الفاتورة', 'Payments that come to the balance of');
     for (const { id } of paid) found.set(id, suggestion);
   }
@@ -156,17 +163,18 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
   const lessFee = new Map<OpenDocument, Readonly<BankLine>[]>();
   for (const { line, text } of payments) {
     // A part of a customer's name may be that of somebody else.
-    if (found.has(line.id) || byWord.in(text).length || customers.has(payerIn(text))) continue;
+    if (found.has(line.id) || byWord.in(text).length) continue;
+    const payer = payerIn(text);
     const first = together.get(line.amt);
-    if (first) {
+    if (first && mayBeFrom(payer, first)) {
       found.set(line.id, receiptFor(first, 'فواتير مجموعها هذا المبلغ، أولها', 'Invoices that come to this amount, from'));
       together.delete(line.amt);
       continue;
     }
     const invoice = invoices.only(line.amt * (1 - ALIKE), line.amt * ALIKE * 2);
     const fee = (invoice?.balance ?? 0) - line.amt;
-    if (invoice && fee > 0 && fee <= Math.min(line.amt * MOST_OFF_TRANSFER, HIGHEST_FEE / inRiyals(1)))
-      addTo(lessFee, invoice, line);
+    const isFee = fee > 0 && fee <= Math.min(line.amt * MOST_OFF_TRANSFER, HIGHEST_FEE / inRiyals(1));
+    if (invoice && isFee && mayBeFrom(payer, invoice)) addTo(lessFee, invoice, line);
   }
   for (const [invoice, [line, ...others]] of lessFee) {
     if (!line || others.length) continue;
