@@ -126,7 +126,16 @@ export function routingOf(line: Readonly<BankLine>, draft: BankRouteDraft): Bank
   }
   if (mode === 'acc') {
     if (!acc) fail('اختر الحساب', 'Choose the account');
-    return { ...chosen, kind: account(acc)?.cash ? 'transfer' : received ? 'revenue' : 'expense', acc };
+    // A payment for card sales may include invoices, and its payer may have kept a commission.
+    const { ct: payer, parts, fee } = sug?.kind === 'transfer' && sug.acc === acc ? sug : {};
+    return {
+      ...chosen,
+      kind: account(acc)?.cash ? 'transfer' : received ? 'revenue' : 'expense',
+      acc,
+      ...(payer && { ct: payer }),
+      ...(parts && { parts }),
+      ...(fee !== undefined && { fee }),
+    };
   }
   if (!ct) fail('اختر الطرف', 'Choose the party');
   const parts = partsOf(draft);

@@ -8,7 +8,10 @@ import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankRule, BankSuggestion } from './bank.rules.ts';
 
 /** Saves a routing for all lines like this one. A rule with the same keyword and direction is replaced. */
-export function saveRule({ amt }: Readonly<BankLine>, typed: string, { kind = '', ct = '', acc = '' }: BankSuggestion): void {
+export function saveRule({ amt }: Readonly<BankLine>, typed: string, routing: BankSuggestion): void {
+  const { kind = '', acc = '' } = routing;
+  // A transfer goes to its account, also one that somebody has paid for card sales.
+  const ct = (kind !== 'transfer' && routing.ct) || '';
   const kw = typed.trim();
   const text = bNorm(kw);
   if (text.length < 3) fail('الكلمة المفتاحية 3 أحرف على الأقل', 'The keyword needs at least 3 characters');

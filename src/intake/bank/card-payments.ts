@@ -195,17 +195,29 @@ export function takePayment(
   // What earlier payments have left may be the bank's commission.
   if (isAbove && entered <= amt * MOST_KEPT) return undefined;
   const invoices = isAbove && day.amount === amt ? invoicesIn(day, waiting()) : [];
-  cards.left = r2(cards.left - (invoices.length ? amt - sum(invoices, (item) => item.amt) : entered));
+  const parts = invoices.map((item) => ({ je: item.entry.id, amt: item.amt }));
+  const numbers = listed(invoices.map((item) => voucher(item.entry.src?.id)?.no ?? ''));
+  const forSales = r2(amt - sum(parts, (part) => part.amt));
+  if (forSales <= 0)
+    return {
+      kind: 'match',
+      je: parts[0]?.je ?? '',
+      parts,
+      src: 'book',
+      conf: 0.7,
+      why: `البنك يدفع فواتير دُفعت بالبطاقة: ${numbers}`,
+      whyEn: `The bank pays invoices that were paid by card: ${numbers}`,
+    };
+  cards.left = r2(cards.left - (parts.length ? forSales : entered));
   const suggestion = { kind: 'transfer', acc: cards.account, src: 'pattern' };
   if (!isAbove) return { ...suggestion, ...FOR_SALES, conf: 0.9 };
-  const numbers = listed(invoices.map((item) => voucher(item.entry.src?.id)?.no ?? ''));
   const account = acc(cards.account);
   return {
     ...suggestion,
     conf: 0.7,
-    ...(invoices.length
+    ...(parts.length
       ? {
-          parts: invoices.map((item) => ({ je: item.entry.id, amt: item.amt })),
+          parts,
           why: `${FOR_SALES.why}، ومعها فواتير دُفعت بالبطاقة: ${numbers}`,
           whyEn: `${FOR_SALES.whyEn}, and invoices that were paid by card: ${numbers}`,
         }

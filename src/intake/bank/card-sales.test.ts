@@ -17,6 +17,7 @@ import { addStatement, newLines } from './bank-import.ts';
 import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
 import { approveConfident, bPost, install } from './bank-posting.ts';
 import { bRecData } from './bank-reconciliation.ts';
+import { draftOf, routingOf } from './bank-routing.ts';
 import { saveRule } from './bank-saved-rules.ts';
 import { hasCardsTwice, revenueTwice, separateCards } from './card-account.ts';
 import { isCardPayment, isCreditCard } from './card-sales.ts';
@@ -226,6 +227,8 @@ test('a payment may also be for an invoice that was paid by card', () => {
   expect(proposals().map(([, conf]) => conf)).toEqual([0.9, 0.9, 0.7, 0.9]);
   expect(line.sug?.whyEn).toContain(`invoices that were paid by card: ${no}`);
   completed(approveConfident(BANK));
+  // The dialog changes nothing else.
+  line.sug = routingOf(line, draftOf(line));
   bPost(line);
   expect([balances(), bRecData(BANK).deposits]).toEqual([[0, 10.5, 1039.5], []]);
 
@@ -238,6 +241,16 @@ test('a payment may also be for an invoice that was paid by card', () => {
   matchAgain();
   expect(completed(approveConfident(BANK))).toMatchObject({ posted: 1 });
   expect([balances(), checkBooks(S)]).toEqual([[0, 10.5, 1039.5], []]);
+});
+
+test.each([490, 500])('a payment of %d may be only for an invoice, while an older sale waits', (amount) => {
+  separateCards(BANK);
+  sell(1, 100);
+  for (const part of [300, 200]) postVoucher({ kind: 'rcpt', date: '2026-07-14', ct: 'mada', amount: part, method: BANK });
+  receive([15, 'MADA POS', amount]);
+  bPost(S.bankLines[0] as BankLine);
+  const balances = [role('card_clear'), role('bank_chg'), BANK].map((account) => bal(account));
+  expect([balances, bRecData(BANK).deposits, checkBooks(S)]).toEqual([[100, 500 - amount, amount], [], []]);
 });
 
 test('a company for instalments pays the sales in its name, and keeps more than the bank', () => {
@@ -255,7 +268,11 @@ test('a company for instalments pays the sales in its name, and keeps more than 
     [cards, 0.75],
   ]);
   completed(approveConfident(BANK));
-  bPost(S.bankLines[2] as BankLine);
+  const line = S.bankLines[2] as BankLine;
+  line.sug = routingOf(line, draftOf(line));
+  saveRule(line, 'paid later', line.sug);
+  expect(S.bankRules).toMatchObject([{ kind: 'transfer', ct: '', acc: cards }]);
+  bPost(line);
   expect([cards, role('bank_chg'), role('ar')].map((account) => bal(account))).toEqual([0, 33, 0]);
 });
 
