@@ -6,7 +6,7 @@ import type { BankPart } from '../bank.rules.ts';
 import type { BankBookItem } from '../bank-book.ts';
 import { isCardPayment, MOST_KEPT } from '../card-sales.ts';
 import { fromNarrative } from './bank-patterns.ts';
-import { isCashDeposit } from './cash-deposits.ts';
+import { cashBoxes, isCashDeposit } from './cash-deposits.ts';
 import { chequeOf, DAYS, type EntryMatches, UNSURE } from './entry-matches.ts';
 import { addTo, namedIn, type ReadLine, type Side } from './line-names.ts';
 
@@ -178,34 +178,46 @@ function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, wait
   }
 }
 
-/** Payments that the bank shows one by one and the books have as one. A cheque or a payment to a supplier is one line. */
+/**
+ * Payments that the bank shows one by one and the books have as one: salaries, cash that a machine has taken in parts, and what one
+ * party has paid or was paid in several transfers because of their limit. A cheque is one line.
+ */
 function* findShared(lines: readonly ReadLine[], { found, sideOf }: Compared, waiting: Waiting): Generator<void, void> {
-  const days = new Map<string, ReadLine['line'][]>();
+  const groups = new Map<string, ReadLine['line'][]>();
   for (const read of lines) {
     yield;
     const { line, text } = read;
-    if (line.amt > 0 || found.has(line.id) || fromNarrative(text, -line.amt)?.kind === 'bank_fee') continue;
-    const { parties, documents } = namedIn(read, sideOf(line.amt));
-    if (!parties.size && !documents.size) addTo(days, joined(line.acc, line.date), line);
+    if (found.has(line.id) || fromNarrative(text, -line.amt)?.kind === 'bank_fee') continue;
+    const { parties, documents, isAwaited } = namedIn(read, sideOf(line.amt));
+    const [party = '', ...others] = parties;
+    const isKnown = party || isCashDeposit(line.amt, text);
+    // A document of just this amount may wait for a line that says where its money comes from.
+    if (documents.size || others.length || (isKnown ? isAwaited : line.amt > 0)) continue;
+    addTo(groups, joined(line.acc, line.date, line.amt > 0 ? 'in' : 'out', party), line);
   }
-  for (const [key, paid] of days) {
-    const [account = '', date = ''] = parted(key);
+  const boxes = cashBoxes();
+  for (const [key, paid] of groups) {
+    const [account = '', date = '', direction, party = ''] = parted(key);
+    const isIn = direction === 'in';
+    const isMeant = ({ entry: { lines } }: BankBookItem): boolean =>
+      isIn && !party ? lines.some(({ acc }) => boxes.includes(acc)) : !!party || !lines.some(({ ct }) => ct);
     const entered = new Map(
       waiting
-        .around(account, false, '', date, DAYS, DAYS)
+        .around(account, isIn, party, date, DAYS, DAYS)
         .flatMap(({ items }) => items)
-        .filter(({ entry }) => !entry.lines.some(({ ct }) => ct))
-        .map((item) => [item.amt, item]),
+        .filter(isMeant)
+        .map((item) => [Math.abs(item.amt), item]),
     );
-    const most = Math.min(...entered.keys());
+    const most = Math.max(...entered.keys());
     for (let from = 0; from < paid.length && entered.size; from++) {
       yield;
-      let total = paid[from]?.amt ?? 0;
-      for (let end = from + 2; end <= Math.min(paid.length, from + MOST_LINES) && total > most; end++) {
-        total = r2(total + (paid[end - 1]?.amt ?? 0));
+      let total = Math.abs(paid[from]?.amt ?? 0);
+      for (let end = from + 2; end <= Math.min(paid.length, from + MOST_LINES) && total < most; end++) {
+        total = r2(total + Math.abs(paid[end - 1]?.amt ?? 0));
         const item = entered.get(total);
         if (!item) continue;
         const { entry, amt, of = amt } = item;
+        const whole = fmt(Math.abs(of));
         for (const line of paid.slice(from, end))
           found.set(line.id, {
             kind: 'match',
@@ -213,8 +225,8 @@ function* findShared(lines: readonly ReadLine[], { found, sideOf }: Compared, wa
             parts: [{ je: entry.id, amt: line.amt, of }],
             src: 'book',
             conf: UNSURE,
-            why: `جزء من قيد موجود بمبلغ ${fmt(-of)} · ${entry.date}`,
-            whyEn: `A part of an existing entry of ${fmt(-of)} · ${entry.date}`,
+            why: `جزء من قيد موجود بمبلغ ${whole} · ${entry.date}`,
+            whyEn: `A part of an existing entry of ${whole} · ${entry.date}`,
           });
         waiting.use(account, [item]);
         entered.delete(total);
