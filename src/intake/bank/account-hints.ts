@@ -32,14 +32,18 @@ function repeatWarning(line: Readonly<BankLine>, code: string): string | undefin
   const boxes = isCashDeposit(line.amt, bNorm(line.desc)) ? cashBoxes() : [];
   const accounts = [...boxes, ...[CARD_ROLE, 'pay_clear'].flatMap((name) => openBooks.role(name) ?? [])];
   const balances = completed(balancesOf(accounts, [line]));
-  const holder = accounts.find((account) => account !== line.acc && leftFor(line, balances, account) >= line.amt);
-  return (
-    holder &&
-    L(
-      `على حساب ${accLabel(holder)} ما يكفي لهذا المبلغ. إذا جاء منه فاختر ذلك الحساب: على حساب إيراد يُحسب مرتين.`,
-      `${accLabel(holder)} holds enough for this money. If it comes from there, choose that account: on a revenue account, it counts twice.`,
-    )
-  );
+  const isEnough = (account: string): boolean => account !== line.acc && leftFor(line, balances, account) >= line.amt;
+  const [holder, ...others] = accounts.filter(isEnough).map(accLabel);
+  if (!holder) return undefined;
+  return others.length
+    ? L(
+        `يكفي لهذا المبلغ ما على كل من هذه الحسابات: ${[holder, ...others].join('، ')}. إذا جاء من أحدها فاختره: على حساب إيراد يُحسب مرتين.`,
+        `Each of these accounts holds enough for this money: ${[holder, ...others].join(', ')}. If it comes from one of them, choose it: on a revenue account, it counts twice.`,
+      )
+    : L(
+        `على حساب ${holder} ما يكفي لهذا المبلغ. إذا جاء منه فاختر ذلك الحساب: على حساب إيراد يُحسب مرتين.`,
+        `${holder} holds enough for this money. If it comes from there, choose that account: on a revenue account, it counts twice.`,
+      );
 }
 
 /** What would be missing or count twice on the chosen account. */

@@ -1,6 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../../kernel/state.ts';
 import { completed } from '../../../kernel/steps.ts';
 import { openCompany, post } from '../../../ledger/testing/testing.ts';
+import { accountHints } from '../account-hints.ts';
+import type { BankLine } from '../bank.rules.ts';
 import { newLines } from '../bank-import.ts';
 import { suggestionsFor } from '../bank-matching.ts';
 
@@ -33,4 +36,20 @@ test.each<[text: string, deposits: [day: number, amount: number][], accounts: (s
   );
   const found = completed(suggestionsFor(lines));
   expect(lines.map(({ id }) => found.get(id)?.acc)).toEqual(accounts);
+});
+
+test.each<[others: string[], account: string | undefined]>([
+  [['Cash at bank', 'Petty cash', 'عهدة نقدية'], CASH],
+  [['Olaya shop - till'], undefined],
+  [['صندوق فرع العليا'], undefined],
+])('where %s hold as much, a deposit comes from %s', (others, account) => {
+  for (const [at, en] of others.entries()) {
+    const code = `111${at}`;
+    S.accounts.push({ code, parent: '11', type: 'asset', ar: '', en, postable: true, active: true, role: null, cash: true });
+    post('2026-07-01', code, '4101', 400);
+  }
+  const [line] = newLines(BANK, [{ date: '2026-07-02', desc: 'CASH DEPOSIT', ref: '', amt: 400 }]) as [BankLine];
+  expect(completed(suggestionsFor([line])).get(line.id)?.acc).toBe(account);
+  const warning = String(accountHints(line, '4101'));
+  expect([warning.includes('holds enough'), warning.includes(others[0] ?? '')]).toEqual([true, !account]);
 });

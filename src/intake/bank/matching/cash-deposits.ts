@@ -1,4 +1,7 @@
-import { openBooks } from '../../../ledger/lookups.ts';
+import { S } from '../../../kernel/state.ts';
+import { cashAccounts, openBooks } from '../../../ledger/lookups.ts';
+import type { Account } from '../../../ledger/records.ts';
+import { bNorm } from '../../../output/import/file/written-values.rules.ts';
 import { PS } from '../../../trading/till/till-settings.ts';
 import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { type AccountBalances, leftFor, takeFrom } from './account-balances.ts';
@@ -13,13 +16,28 @@ const NO_DEPOSIT = anyOf(['back', 'cashback', 'margin', 'refund', 'reversal', 'r
 
 export const isCashDeposit = (amount: number, text: string): boolean => amount > 0 && CASH.test(text) && !NO_DEPOSIT.test(text);
 
-/** The cash boxes, that of the till first. */
-export const cashBoxes = (): string[] => [PS().cash, openBooks.role('cash')].flatMap((account) => account || []);
+/** How cash boxes are called, and accounts with other money: that at the bank, and petty cash, which is spent. */
+const BOX = anyOf(['cash', 'cashier', 'till', 'drawer', 'safe', 'كاش', 'كاشير', 'نقد', 'نقدية', 'صندوق', 'خزنة', 'خزينة']);
+const NO_BOX = anyOf(['bank', 'card', 'petty', 'transit', 'بنك', 'مصرف', 'بطاقة', 'عهدة', 'نثرية', 'نثريات', 'في الطريق']);
+
+function isBox({ code, role, emp, en, ar }: Readonly<Account>): boolean {
+  if (code === PS().cash) return true;
+  const name = bNorm(`${en} ${ar}`);
+  if (emp || NO_BOX.test(name)) return false;
+  return role === 'cash' || (!role && BOX.test(name) && !S.bankStmts.some(({ acc }) => acc === code));
+}
+
+/** The cash boxes of all shops. Some companies have no other than their petty cash. */
+export function cashBoxes(): string[] {
+  const boxes = cashAccounts().filter(isBox);
+  return boxes.length ? boxes.map(({ code }) => code) : [openBooks.role('cash') ?? ''];
+}
 
 export function fromCashBox(line: Readonly<BankLine>, text: string, balances: AccountBalances): BankSuggestion | undefined {
   const isEnough = (box: string): boolean => box !== line.acc && leftFor(line, balances, box) >= line.amt;
-  const box = isCashDeposit(line.amt, text) && cashBoxes().find(isEnough);
-  if (!box) return undefined;
+  const [box, ...others] = isCashDeposit(line.amt, text) ? cashBoxes().filter(isEnough) : [];
+  // Any of several shops may have paid it in.
+  if (!box || others.length) return undefined;
   takeFrom(balances, box, line);
   return {
     kind: 'transfer',
