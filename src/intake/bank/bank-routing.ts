@@ -1,3 +1,4 @@
+import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { joined, parted } from '../../ledger/books.ts';
 import { daysBetween } from '../../ledger/dates.ts';
@@ -6,9 +7,11 @@ import { realisedOn } from '../../ledger/documents/exchange.ts';
 import { acc as account } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
 import { MOST_KEPT } from './card-sales.ts';
+import { fromNarrative } from './matching/bank-patterns.ts';
 import { DAYS } from './matching/entry-matches.ts';
 import { groupOf, partOf, rowOf } from './matching/entry-sums.ts';
 import { NEAR, sameMoney } from './matching/same-money.ts';
@@ -87,7 +90,14 @@ export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] 
     near.map((item) => groupOf([item])),
     amt > 0 ? MOST_KEPT : 0,
   );
-  const larger = near.filter((item) => amt < 0 && item.amt < amt);
+  const isFee = fromNarrative(bNorm(line.desc), -amt)?.kind === 'bank_fee';
+  // What another line stands for as a whole leaves nothing for this one.
+  const isWhole = ({ entry }: BankBookItem): boolean =>
+    S.bankLines.some(
+      (other) =>
+        other !== line && other.acc === line.acc && other.status === 'open' && !other.sug?.parts && other.sug?.je === entry.id,
+    );
+  const larger = near.filter((item) => amt < 0 && item.amt < amt && !isFee && !isWhole(item));
   const choices = [
     sug?.parts ?? [],
     ...candidatesFor(line).map((item) => [partOf(item)]),

@@ -787,6 +787,15 @@ describe('posting', () => {
       expect(routingOf(received, chosen)).toMatchObject({ kind: 'match', je: row[0]?.je, parts: row });
     });
 
+    test('the dialog offers no part of a payment that has its own line, nor any to a fee', () => {
+      post('2026-07-01', '2104', BANK, 900);
+      const lines = imported([{ amt: -900 }, { amt: -17.25, desc: 'TT CHG' }]);
+      expect(entryChoices(lines[1] as BankLine)).toEqual([]);
+      post('2026-07-01', '2104', BANK, 800);
+      const [fee, other] = imported([{ amt: -5, desc: 'TRF FEE' }, { amt: -6 }]) as [BankLine, BankLine];
+      expect([entryChoices(fee).length, entryChoices(other).length]).toEqual([0, 1]);
+    });
+
     test('a corrected receipt stays matched with the others while its amount is the same', () => {
       const [first, second] = cardPayments(500, 300) as [Voucher, Voucher];
       const [line] = imported([{ amt: 790 }]);
