@@ -38,7 +38,7 @@ const ORDER = [
   { management: ['cost-centres', 'budgets', 'projects', 'studies', 'production', 'claims', 'timesheets'] },
   { extensions: ['leases', 'prepaid', 'recurring', 'consolidation', 'cash-forecast', 'zakat', 'withholding'] },
   { platform: ['sign-up', 'billing', 'website', 'operations', 'developers'] },
-  { assistant: ['support', 'explanations', 'first-steps', 'demo-company'] },
+  { assistant: ['support', 'explanations', 'review', 'first-steps', 'demo-company'] },
   { app: ['testing'] },
 ];
 

@@ -24,7 +24,7 @@ const helpButton = (): Html => html`
 `;
 
 export function install(): void {
-  const screens = () => import('./screens.ts');
+  const screens = () => import('../screens.ts');
   const known: readonly string[] = HELP_ROUTES;
   IC['help'] = CIRCLE + QUESTION_MARK;
   BAR_BUTTONS.add('help', () => (known.includes(UI.route) ? helpButton() : undefined));

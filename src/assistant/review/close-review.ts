@@ -14,8 +14,8 @@ import { go, refresh } from '../../shell/frame.ts';
 import { ico } from '../../shell/icons.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { canRoute } from '../../tenancy/rights.ts';
-import { AIX, aixAsk, aixAsking, aixCard, aixLang, aixNote, askFor } from './analysis.ts';
-import type { CloseReview, Severity } from './analysis-calls.rules.ts';
+import { AIX, aixAsk, aixAsking, aixCard, aixLang, aixNote, askFor } from '../explanations/analysis.ts';
+import type { CloseReview, Severity } from '../explanations/analysis-calls.rules.ts';
 import { closeFindings, closeMonth } from './close-checks.ts';
 import type { CloseFinding } from './close-finding.ts';
 

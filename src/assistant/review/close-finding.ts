@@ -1,5 +1,5 @@
 import type { JournalEntry } from '../../ledger/records.ts';
-import type { Severity } from './analysis-calls.rules.ts';
+import type { Severity } from '../explanations/analysis-calls.rules.ts';
 
 /** What should be put right before a month is closed. */
 export interface CloseFinding {

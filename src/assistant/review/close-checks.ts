@@ -31,7 +31,7 @@ import { roundingOf } from '../../management/production/production.rules.ts';
 import { cur } from '../../shell/cells.ts';
 import { requestsThrough } from '../../tenancy/approvals/period-lock.ts';
 import { RTYPES } from '../../tenancy/approvals/requests.rules.ts';
-import type { Severity } from './analysis-calls.rules.ts';
+import type { Severity } from '../explanations/analysis-calls.rules.ts';
 import { cardRevenue } from './card-revenue.ts';
 import type { CloseFinding } from './close-finding.ts';
 import { untaxedDeposits } from './deposits.ts';
