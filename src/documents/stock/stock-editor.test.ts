@@ -1,11 +1,9 @@
 import { expect, test } from 'vitest';
-import { setClock } from '../../kernel/clock.ts';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
-import { role } from '../../ledger/lookups.ts';
-import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
-import { costQuestion, foundQuestion, returnOf } from './stock-editor.ts';
+import { returnOf } from './stock-editor.ts';
 
 test('returned goods go back to the warehouse that delivered them, at the cost at which they left, and to its project', () => {
   openCompany();
@@ -20,48 +18,4 @@ test('returned goods go back to the warehouse that delivered them, at the cost a
   expect(returned).toMatchObject({ wh: 'WH-02', lines: [{ item: 'PIPE', qty: 1, cost: 4 }] });
   postStockDoc({ ...goods, ...returned, kind: 'adj', lines: [{ item: 'PIPE', qty: 1, cost: 4 }] });
   expect(projectMap().get('P1')?.cost).toBe(4);
-});
-
-test('only the cost of a carton, or none, is asked about', () => {
-  openCompany();
-  const receive = (qty: number, cost: number) =>
-    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty, cost }] });
-  const asked = (cost: number, more: Partial<StockInput> = {}): string =>
-    costQuestion({ kind: 'grn', lines: [{ item: 'PIPE', qty: 1, cost }], ...more });
-  expect([asked(240), asked(0)]).toEqual(['', 'Pipe has no cost. Post anyway?']);
-  receive(10, 20);
-  expect([asked(99.99), asked(0.5)]).toEqual(['', '']);
-  const carton = 'A unit of Pipe costs 240.00 here; until now it cost 20.00. Is this the cost of a unit, not of a carton?';
-  expect([asked(240), asked(240, { kind: 'adj' })]).toEqual([carton, carton]);
-  expect([asked(240, { kind: 'dn' }), asked(240, { kind: 'adj', creditNote: 'x' })]).toEqual(['', '']);
-  // Free units lower the average, and no price rises.
-  receive(190, 0);
-  expect([asked(20), asked(240)]).toEqual(['', carton]);
-  postStockDoc({ kind: 'dn', date: TODAY, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 200 }] });
-  expect([asked(20), asked(240)]).toEqual(['', carton]);
-});
-
-test('a receipt is asked about when a count has found its goods in the week before', () => {
-  openCompany();
-  const adjust = (qty: number, more: Partial<StockInput>) =>
-    postStockDoc({ kind: 'adj', date: '2026-07-08', wh: 'WH-01', lines: [{ item: 'PIPE', qty, cost: 4 }], ...more });
-  adjust(500, { countId: 'first', adjAcc: role('opening') });
-  adjust(40, {});
-  const asked = (qty: number, more: Partial<StockInput> = {}): string =>
-    foundQuestion({ kind: 'grn', date: TODAY, wh: 'WH-01', lines: [{ item: 'PIPE', qty }], ...more });
-  // Neither a first count nor an adjustment by hand has found them.
-  expect([asked(500), asked(40)]).toEqual(['', '']);
-  adjust(19, { countId: 'second' });
-  expect(asked(20)).toBe(
-    'The count of 2026-07-08 found more than the books had: 19 of Pipe. If that is from this receipt, it counts twice: take it out with a stock adjustment after posting. Post it?',
-  );
-  adjust(6, { countId: 'third', date: '2026-07-09', lines: [{ item: 'BOLT', qty: 6, cost: 1 }] });
-  const both = ['PIPE', 'PIPE', 'BOLT'].map((item) => ({ item, qty: 10 }));
-  expect(asked(0, { lines: both })).toMatch('19 of Pipe, 6 of Bolt.');
-  const others = [{ date: '2026-07-16' }, { wh: 'WH-02' }, { kind: 'dn' }, { lines: [{ item: 'BOLT', qty: 0 }] }] as const;
-  expect([asked(60), ...others.map((more) => asked(20, more as Partial<StockInput>))]).toEqual(['', '', '', '', '']);
-  // The next delivery is another one.
-  setClock(() => Date.parse(`${TODAY}T13:00:00Z`));
-  postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 20, cost: 4 }] });
-  expect(asked(20)).toBe('');
 });

@@ -374,6 +374,15 @@ export function countView(): ViewResult {
 /** Whether somebody else has scans in a count. */
 const hasOthers = (id: string): boolean => S.countScans.some(({ cnt, by }) => cnt === id && by !== CURU?.username);
 
+/** What to ask before the differences of a count are posted. */
+export function countQuestion(count: Count): string {
+  const { value } = unscanned(cntRows(count));
+  if (!value) return '';
+  return hidesBook(count)
+    ? L('شطب ما لم يُمسح؟', 'Write off what was not scanned?')
+    : L(`شطب ${fmt(value)} لم يُمسح؟`, `Write off ${fmt(value)} that was not scanned?`);
+}
+
 const tick = (field: Field): boolean => (field as HTMLInputElement).checked;
 
 export function install(): void {
@@ -409,12 +418,9 @@ export function install(): void {
     cntreopen: (button) => finish(() => reopenCount(idOf(button))),
     cntpost(button) {
       const count = cntOf(idOf(button));
-      const value = count ? unscanned(cntRows(count)).value : 0;
-      const question =
-        count && hidesBook(count)
-          ? L('شطب ما لم يُمسح؟', 'Write off what was not scanned?')
-          : L(`شطب ${fmt(value)} لم يُمسح؟`, `Write off ${fmt(value)} that was not scanned?`);
-      if (!value || confirmed(button, question)) finish(() => postCount(idOf(button), v('cn_date')), L('تم الترحيل', 'Posted'));
+      const question = count && countQuestion(count);
+      if (!question || confirmed(button, question))
+        finish(() => postCount(idOf(button), v('cn_date')), L('تم الترحيل', 'Posted'));
     },
   });
   ACT.add('inv.cancel', {
