@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
+import { S } from '../../kernel/state.ts';
 import { role } from '../../ledger/lookups.ts';
+import type { Item } from '../../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { costQuestion, foundQuestion } from './stock-questions.ts';
@@ -12,6 +14,11 @@ test('only the cost of a carton, or none, is asked about', () => {
   const asked = (cost: number, more: Partial<StockInput> = {}): string =>
     costQuestion({ kind: 'grn', date: TODAY, wh: 'WH-01', lines: [{ item: 'PIPE', qty: 1, cost }], ...more });
   expect([asked(240), asked(0)]).toEqual(['', 'Pipe has no cost. Post anyway?']);
+  // Until it was bought, its price tells what a unit may cost.
+  const pipe = S.items.find(({ id }) => id === 'PIPE') as Item;
+  pipe.price = 30;
+  const first = 'A unit of Pipe costs 45.00 here and sells for 30.00. Is this the cost of a unit, not of a carton?';
+  expect([asked(30), asked(45)]).toEqual(['', first]);
   receive(10, 20);
   expect([asked(99.99), asked(0.5)]).toEqual(['', '']);
   const carton = 'A unit of Pipe costs 240.00 here; until now it cost 20.00. Is this the cost of a unit, not of a carton?';

@@ -4,7 +4,7 @@ import { daysBetween } from '../../ledger/dates.ts';
 import { item } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { comesIn } from '../../ledger/posting/stock-entry.ts';
-import type { StockDoc } from '../../ledger/records.ts';
+import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { usualCost } from '../../ledger/stock/last-cost.ts';
 import type { StockInput } from '../../ledger/stock/stock.ts';
 
@@ -41,22 +41,39 @@ export function foundQuestion({ kind, wh, date, lines }: StockInput): string {
 /** From how many times its usual cost on a unit may have the cost of a carton. */
 const CARTON = 5;
 
+/** Whether a unit may have the cost of a carton: a first one costs more than it sells for, as a carton may hold but two pieces. */
+function isCarton({ item: id, cost = 0 }: StockDocLine): boolean {
+  const usual = usualCost(id);
+  const price = Number(item(id)?.price) || 0;
+  return usual ? cost >= CARTON * usual : price > 0 && cost > price;
+}
+
+function cartonText({ item: id, cost }: StockDocLine): string {
+  const usual = usualCost(id);
+  const amounts = [cost, usual || item(id)?.price];
+  const [here, other] = amounts.map((amount) => fmt(amount, unitDecimals(amounts)));
+  const name = nm(item(id));
+  return usual
+    ? L(
+        `تكلفة الوحدة من ${name} هنا ${here}، وكانت حتى الآن ${other}. هل هي تكلفة وحدة لا كرتون؟`,
+        `A unit of ${name} costs ${here} here; until now it cost ${other}. Is this the cost of a unit, not of a carton?`,
+      )
+    : L(
+        `تكلفة الوحدة من ${name} هنا ${here}، وسعر بيعها ${other}. هل هي تكلفة وحدة لا كرتون؟`,
+        `A unit of ${name} costs ${here} here and sells for ${other}. Is this the cost of a unit, not of a carton?`,
+      );
+}
+
 /** What to ask about the costs of goods that come in: samples may be free, but somebody may have forgotten or mistaken a cost. */
 export function costQuestion({ kind, creditNote, lines }: StockInput): string {
   if (creditNote) return '';
   const incoming = lines.filter((line) => line.item && comesIn({ kind }, line));
   const free = kind === 'grn' && incoming.find(({ cost }) => !cost);
-  const high = incoming.find(({ item, cost = 0 }) => usualCost(item) && cost >= CARTON * usualCost(item));
-  const [freeName, highName] = [free, high].map((line) => line && nm(item(line.item)));
-  const costs = high ? [high.cost, usualCost(high.item)] : [];
-  const [cost, usual] = costs.map((amount) => fmt(amount, unitDecimals(costs)));
+  const freeName = free && nm(item(free.item));
+  const carton = incoming.find(isCarton);
   return [
     free && L(`${freeName} بلا تكلفة. هل تريد الترحيل؟`, `${freeName} has no cost. Post anyway?`),
-    high &&
-      L(
-        `تكلفة الوحدة من ${highName} هنا ${cost}، وكانت حتى الآن ${usual}. هل هي تكلفة وحدة لا كرتون؟`,
-        `A unit of ${highName} costs ${cost} here; until now it cost ${usual}. Is this the cost of a unit, not of a carton?`,
-      ),
+    carton && cartonText(carton),
   ]
     .filter(Boolean)
     .join(' ');
