@@ -118,7 +118,7 @@ test('goods whose price was not known cost what their bill charges, and older re
   await page.getByLabel('Qty, line 1').fill('100');
   await page.getByLabel('Unit cost, line 1').fill('0');
   await button(page, 'Post').click();
-  await expect(page.getByText('Pipe has no cost. Post anyway?')).toBeVisible();
+  await expect(page.getByText('No cost is entered for Pipe. Post anyway?')).toBeVisible();
   await button(page, 'Yes, post it').click();
   const expectValue = async (value: string): Promise<void> => {
     await page.goto('/local.html#stock');

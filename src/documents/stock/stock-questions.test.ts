@@ -1,9 +1,9 @@
-import { expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
 import { role } from '../../ledger/lookups.ts';
 import type { Item } from '../../ledger/records.ts';
-import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { cancelStockDoc, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { costQuestion, foundQuestion } from './stock-questions.ts';
 
@@ -13,7 +13,7 @@ test('only the cost of a carton, or none, is asked about', () => {
     postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty, cost }] });
   const asked = (cost: number, more: Partial<StockInput> = {}): string =>
     costQuestion({ kind: 'grn', date: TODAY, wh: 'WH-01', lines: [{ item: 'PIPE', qty: 1, cost }], ...more });
-  expect([asked(240), asked(0)]).toEqual(['', 'Pipe has no cost. Post anyway?']);
+  expect([asked(240), asked(0)]).toEqual(['', 'No cost is entered for Pipe. Post anyway?']);
   // Until it was bought, its price tells what a unit may cost.
   const pipe = S.items.find(({ id }) => id === 'PIPE') as Item;
   pipe.price = 30;
@@ -29,6 +29,36 @@ test('only the cost of a carton, or none, is asked about', () => {
   expect([asked(20), asked(240)]).toEqual(['', carton]);
   postStockDoc({ kind: 'dn', date: TODAY, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 200 }] });
   expect([asked(20), asked(240)]).toEqual(['', carton]);
+});
+
+describe('goods without a cost', () => {
+  const adjustment = { kind: 'adj', date: TODAY, wh: 'WH-01', adjAcc: '3102' } as const;
+  const lines = (qty: number, ...costs: number[]) => costs.map((cost) => ({ item: 'PIPE', qty, cost }));
+  const asked = (more: Partial<StockInput> = {}): string => costQuestion({ ...adjustment, lines: lines(5, 0), ...more });
+  const post = (more: Partial<StockInput>) => postStockDoc({ ...adjustment, lines: lines(5, 0), ...more });
+  beforeEach(() => void openCompany());
+
+  test('are worth nothing once they are counted', () => {
+    expect(asked()).toBe(
+      'No cost is entered for Pipe: in stock it will be worth nothing, and its sale will be all profit. Enter the cost first, unless it was free. Post anyway?',
+    );
+    expect(asked({ countId: 'count' })).toMatch('Enter the standard cost in the item first');
+    expect([asked({ lines: lines(-5, 0) }), asked({ creditNote: 'note' })]).toEqual(['', '']);
+  });
+
+  test('may be samples, which are asked about once, or free pieces beside paid ones', () => {
+    expect(asked({ kind: 'grn', lines: lines(5, 20, 0) })).toBe('');
+    const sample = post({ kind: 'grn', ct: 'sup' });
+    expect([asked(), asked({ kind: 'grn' })]).toEqual(['', '']);
+    cancelStockDoc(sample.id);
+    expect(asked()).not.toBe('');
+  });
+
+  test('are no samples when others had a cost, though all of these are sold', () => {
+    post({ lines: lines(5, 20) });
+    post({ kind: 'dn', ct: 'cust' });
+    expect(asked()).not.toBe('');
+  });
 });
 
 test('a receipt is asked about when a count has found its goods in the week before', () => {

@@ -1,12 +1,12 @@
 import { S } from '../../kernel/state.ts';
 import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { daysBetween } from '../../ledger/dates.ts';
-import { item } from '../../ledger/lookups.ts';
+import { item, stockDoc } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { comesIn } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { usualCost } from '../../ledger/stock/last-cost.ts';
-import type { StockInput } from '../../ledger/stock/stock.ts';
+import { movesOf, type StockInput } from '../../ledger/stock/stock.ts';
 
 /** What is asked before a stock document is posted. Each question is empty when there is nothing to ask. */
 
@@ -64,19 +64,41 @@ function cartonText({ item: id, cost }: StockDocLine): string {
       );
 }
 
-/** What to ask about the costs of goods that come in: samples may be free, but somebody may have forgotten or mistaken a cost. */
-export function costQuestion({ kind, creditNote, lines }: StockInput): string {
-  if (creditNote) return '';
-  const incoming = lines.filter((line) => line.item && comesIn({ kind }, line));
-  const free = kind === 'grn' && incoming.find(({ cost }) => !cost);
-  const freeName = free && nm(item(free.item));
+/** Whether an item has come into stock in these books. What a customer has brought back was there before. */
+const cameIn = (id: string): boolean =>
+  movesOf(id).some(({ doc, qty }) => {
+    const { status, creditNote } = stockDoc(doc) ?? {};
+    return qty > 0 && status === 'posted' && !creditNote;
+  });
+
+/** Whether all that has come in of an item was free, such as samples or goods on commission. */
+const isAlwaysFree = (id: string): boolean => cameIn(id) && !movesOf(id).some(({ qty, value }) => qty >= 0 && value > 0);
+
+/** The goods without a cost. Some pieces may be free beside others that are paid. */
+function withoutCost(incoming: readonly StockDocLine[]): string[] {
+  const paid = new Set(incoming.filter(({ cost }) => cost).map(({ item }) => item));
+  const ids = new Set(incoming.map(({ item }) => item));
+  return [...ids].filter((id) => !paid.has(id) && !isAlwaysFree(id));
+}
+
+function freeText(ids: readonly string[], { kind, countId }: StockInput): string {
+  const names = listed(ids.map((id) => nm(item(id))));
+  // The bill of a receipt can still bring the cost.
+  if (kind === 'grn') return L(`بلا تكلفة: ${names}. هل تريد الترحيل؟`, `No cost is entered for ${names}. Post anyway?`);
+  const [ar, en] = countId ? ['التكلفة المعيارية في بطاقة الصنف', 'standard cost in the item'] : ['التكلفة', 'cost'];
+  return L(
+    `بلا تكلفة: ${names}. قيمتها في المخزون ستكون صفراً، وبيعها كله ربحاً. أدخل ${ar} أولاً، إلا إذا كانت مجانية. هل تريد الترحيل؟`,
+    `No cost is entered for ${names}: in stock it will be worth nothing, and its sale will be all profit. Enter the ${en} first, unless it was free. Post anyway?`,
+  );
+}
+
+/** What to ask about the costs of goods that come in: somebody may have forgotten or mistaken one. */
+export function costQuestion(input: StockInput): string {
+  if (input.creditNote) return '';
+  const incoming = input.lines.filter((line) => line.item && comesIn(input, line));
+  const free = withoutCost(incoming);
   const carton = incoming.find(isCarton);
-  return [
-    free && L(`${freeName} بلا تكلفة. هل تريد الترحيل؟`, `${freeName} has no cost. Post anyway?`),
-    carton && cartonText(carton),
-  ]
-    .filter(Boolean)
-    .join(' ');
+  return [free.length && freeText(free, input), carton && cartonText(carton)].filter(Boolean).join(' ');
 }
 
 const QUESTIONS = [foundQuestion, costQuestion];

@@ -1,4 +1,5 @@
 import { printBtns } from '../../documents/places.ts';
+import { stockQuestion } from '../../documents/stock/stock-questions.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { CURU, S, UI } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
@@ -6,7 +7,7 @@ import { localTime, NO_END, todayISO } from '../../ledger/dates.ts';
 import { item as itemById, itemCat, sale, stockDoc, wh } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum } from '../../ledger/money.ts';
 import { cur, M, ownOrder, Q } from '../../shell/cells.ts';
-import { confirmed } from '../../shell/dialog.ts';
+import { askPlace, asksFirst, confirmed } from '../../shell/dialog.ts';
 import { chk, fld, inp, v } from '../../shell/fields.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
@@ -18,10 +19,20 @@ import { scanHook } from '../scan/scan-dispatch.ts';
 import { enterCode, scanField } from '../scan/scan-field.ts';
 import { slotBal } from '../tracking/slots.ts';
 import { countList, countState, install as list } from './count-list.ts';
-import { cntRows, cntScans, countedNow, isOff, unscanned } from './count-rows.ts';
+import { cntLines, cntRows, cntScans, countedNow, isOff, unscanned } from './count-rows.ts';
 import { cntScan, isRecorded, recordPending } from './count-scanning.ts';
 import type { CountRow, CountScan, StockCount } from './counts.rules.ts';
-import { cancelCount, cntOf, finishCount, hasScans, hidesBook, postCount, reopenCount, undoScan } from './counts.ts';
+import {
+  adjustmentOf,
+  cancelCount,
+  cntOf,
+  finishCount,
+  hasScans,
+  hidesBook,
+  postCount,
+  reopenCount,
+  undoScan,
+} from './counts.ts';
 import '../scan/counting.css';
 
 /** The screen of a stock count: people scan, then somebody compares and posts. */
@@ -361,7 +372,7 @@ export function countView(): ViewResult {
       <div class="${isOpen ? 'scans' : 'review'}">
         ${head(count)}
         ${isOpen && html`${scanBar(count)}${pendingScan(count)}`}
-        ${count.status === 'review' && dateField(count)}
+        ${count.status === 'review' && html`${dateField(count)}${askPlace}`}
         ${count.status === 'review' && withBook && unscannedNote(rows)}
         ${withBook && figures(count, rows, scans)}
         ${isOpen ? html`<div class="cols main-side">${latestScans(scans)}${table}</div>` : table}
@@ -374,13 +385,13 @@ export function countView(): ViewResult {
 /** Whether somebody else has scans in a count. */
 const hasOthers = (id: string): boolean => S.countScans.some(({ cnt, by }) => cnt === id && by !== CURU?.username);
 
-/** What to ask before the differences of a count are posted. */
-export function countQuestion(count: Count): string {
-  const { value } = unscanned(cntRows(count));
-  if (!value) return '';
-  return hidesBook(count)
-    ? L('شطب ما لم يُمسح؟', 'Write off what was not scanned?')
-    : L(`شطب ${fmt(value)} لم يُمسح؟`, `Write off ${fmt(value)} that was not scanned?`);
+/** What to ask before the differences of a count are posted. Counters of a blind count don't learn what they are. */
+export function countQuestion(count: Count, date = todayISO()): string {
+  const rows = cntRows(count);
+  const { value } = unscanned(rows);
+  if (hidesBook(count)) return value ? L('شطب ما لم يُمسح؟', 'Write off what was not scanned?') : '';
+  const missed = value && L(`شطب ${fmt(value)} لم يُمسح؟`, `Write off ${fmt(value)} that was not scanned?`);
+  return [stockQuestion(adjustmentOf(count, date, cntLines(rows))), missed].filter(Boolean).join(' ');
 }
 
 const tick = (field: Field): boolean => (field as HTMLInputElement).checked;
@@ -418,9 +429,8 @@ export function install(): void {
     cntreopen: (button) => finish(() => reopenCount(idOf(button))),
     cntpost(button) {
       const count = cntOf(idOf(button));
-      const question = count && countQuestion(count);
-      if (!question || confirmed(button, question))
-        finish(() => postCount(idOf(button), v('cn_date')), L('تم الترحيل', 'Posted'));
+      if (count && asksFirst(button, countQuestion(count, v('cn_date')), L('نعم، رحّلها', 'Yes, post it'))) return;
+      finish(() => postCount(idOf(button), v('cn_date')), L('تم الترحيل', 'Posted'));
     },
   });
   ACT.add('inv.cancel', {

@@ -109,7 +109,8 @@ export function cancelCount(id: string): void {
   audit('cancel', 'stock count', count.no);
 }
 
-const adjustmentOf = (count: Readonly<StockCount>, date: string, lines: StockDocLine[]): StockInput => ({
+/** The adjustment that posts the differences of a count. */
+export const adjustmentOf = (count: Readonly<StockCount>, date: string, lines: StockDocLine[]): StockInput => ({
   kind: 'adj',
   date,
   wh: count.wh,
