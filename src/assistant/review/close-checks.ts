@@ -3,6 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { counted, isolated, L, ltr, nm, westernDigits } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
 import { contactBals, invGL, profitFor } from '../../ledger/balances/balances.ts';
+import { isBeforeBooks } from '../../ledger/balances/books-begin.ts';
 import { deniedClosings, unansweredClosings } from '../../ledger/balances/open-results.ts';
 import { periodCount } from '../../ledger/balances/period-count.ts';
 import { ctyP } from '../../ledger/countries.ts';
@@ -11,10 +12,8 @@ import { referenceOf } from '../../ledger/documents/bills.ts';
 import { acc, accLabel, contact, item, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, SAME_QTY, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
-import { isResult } from '../../ledger/posting/closings.ts';
-import { OPENING } from '../../ledger/posting/imported-balances.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { Bill, DocTotals, JournalEntry, StockDoc } from '../../ledger/records.ts';
+import type { Bill, DocTotals, StockDoc } from '../../ledger/records.ts';
 import {
   inTransit,
   priceDifferences,
@@ -398,22 +397,6 @@ function depreciation({ month }: CloseBooks): CloseFinding[] {
       go: 'depreciation',
     },
   ];
-}
-
-/**
- * Whether a day is before the books begin. Balances of earlier software, and their reversals, may be dated before that.
- * Those that somebody enters by hand are known by having neither revenue nor costs.
- */
-function isBeforeBooks(day: string): boolean {
-  const account = openBooks.role('opening');
-  const results = new Set(S.accounts.filter(isResult).map(({ code }) => code));
-  const isFromBefore = ({ opening, ref, reversalOf, lines }: Readonly<JournalEntry>): boolean =>
-    !!opening ||
-    ref === OPENING ||
-    !!reversalOf ||
-    lines.some(({ acc }) => acc === account) ||
-    !lines.some(({ acc }) => results.has(acc));
-  return S.entries.some(({ date }) => date >= day) && S.entries.every((entry) => entry.date > day || isFromBefore(entry));
 }
 
 function payroll({ month, end }: CloseBooks): CloseFinding[] {

@@ -4,8 +4,8 @@ import { S } from '../../kernel/state.ts';
 import { role } from '../../ledger/lookups.ts';
 import type { Item } from '../../ledger/records.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
-import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
-import { costQuestion, foundQuestion } from './stock-questions.ts';
+import { openCompany, post, TODAY } from '../../ledger/testing/testing.ts';
+import { costQuestion, foundQuestion, openingQuestion } from './stock-questions.ts';
 
 test('only the cost of a carton, or none, is asked about', () => {
   openCompany();
@@ -31,11 +31,53 @@ test('only the cost of a carton, or none, is asked about', () => {
   expect([asked(20), asked(240)]).toEqual(['', carton]);
 });
 
+describe('goods that never came in', () => {
+  const line = { item: 'PIPE', qty: 23, cost: 20 };
+  const asked = (more: Partial<StockInput> = {}): string =>
+    openingQuestion({ kind: 'adj', date: TODAY, wh: 'WH-01', adjAcc: role('inv_adj'), lines: [line], ...more });
+  const begin = (date: string): void => {
+    openCompany();
+    post('2026-01-01', role('inventory'), role('opening'), 900);
+    post(date, role('cash'), '4101', 100);
+  };
+
+  test('may have been there before the books began: the question names their offset account', () => {
+    begin('2026-05-20');
+    const question = '23 of Pipe never came into stock. What was there before the books began is no profit: ';
+    expect(asked()).toBe(`${question}choose the offset account 3102 · Opening balance equity for it. Post anyway?`);
+    expect(asked({ countId: 'count', adjAcc: undefined })).toMatch(`${question}first enter it in a stock adjustment`);
+    const repacked = [line, { item: 'BOLT', qty: -1 }];
+    expect(asked({ countId: 'count', lines: repacked })).toMatch(question);
+    const others: Partial<StockInput>[] = [
+      { adjAcc: role('opening') },
+      { lines: repacked },
+      { lines: [{ ...line, qty: -2 }] },
+      { kind: 'grn' },
+      { creditNote: 'note' },
+    ];
+    expect(others.map(asked)).toEqual(others.map(() => ''));
+  });
+
+  test('are known once they came in, but not when a customer brings back what he had bought before', () => {
+    begin('2026-07-01');
+    const adjustment: StockInput = { kind: 'adj', date: TODAY, wh: 'WH-01', lines: [line] };
+    Object.assign(postStockDoc(adjustment), { creditNote: 'note' });
+    expect(asked()).toMatch('never came into stock');
+    postStockDoc({ ...adjustment, wh: 'WH-02' });
+    expect(asked()).toBe('');
+  });
+
+  test('are new ones two months after the books began', () => {
+    begin('2026-05-10');
+    expect(asked()).toBe('');
+  });
+});
+
 describe('goods without a cost', () => {
   const adjustment = { kind: 'adj', date: TODAY, wh: 'WH-01', adjAcc: '3102' } as const;
   const lines = (qty: number, ...costs: number[]) => costs.map((cost) => ({ item: 'PIPE', qty, cost }));
   const asked = (more: Partial<StockInput> = {}): string => costQuestion({ ...adjustment, lines: lines(5, 0), ...more });
-  const post = (more: Partial<StockInput>) => postStockDoc({ ...adjustment, lines: lines(5, 0), ...more });
+  const enter = (more: Partial<StockInput>) => postStockDoc({ ...adjustment, lines: lines(5, 0), ...more });
   beforeEach(() => void openCompany());
 
   test('are worth nothing once they are counted', () => {
@@ -48,15 +90,15 @@ describe('goods without a cost', () => {
 
   test('may be samples, which are asked about once, or free pieces beside paid ones', () => {
     expect(asked({ kind: 'grn', lines: lines(5, 20, 0) })).toBe('');
-    const sample = post({ kind: 'grn', ct: 'sup' });
+    const sample = enter({ kind: 'grn', ct: 'sup' });
     expect([asked(), asked({ kind: 'grn' })]).toEqual(['', '']);
     cancelStockDoc(sample.id);
     expect(asked()).not.toBe('');
   });
 
   test('are no samples when others had a cost, though all of these are sold', () => {
-    post({ lines: lines(5, 20) });
-    post({ kind: 'dn', ct: 'cust' });
+    enter({ lines: lines(5, 20) });
+    enter({ kind: 'dn', ct: 'cust' });
     expect(asked()).not.toBe('');
   });
 });

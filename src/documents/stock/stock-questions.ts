@@ -1,8 +1,10 @@
 import { S } from '../../kernel/state.ts';
 import { L, listed, ltr, nm } from '../../kernel/texts.ts';
-import { daysBetween } from '../../ledger/dates.ts';
-import { item, stockDoc } from '../../ledger/lookups.ts';
+import { isBeforeBooks } from '../../ledger/balances/books-begin.ts';
+import { addDays, daysBetween } from '../../ledger/dates.ts';
+import { acc, accLabel, item, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum, sumQty, unitDecimals } from '../../ledger/money.ts';
+import { isResult } from '../../ledger/posting/closings.ts';
 import { comesIn } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { usualCost } from '../../ledger/stock/last-cost.ts';
@@ -38,6 +40,43 @@ export function foundQuestion({ kind, wh, date, lines }: StockInput): string {
   );
 }
 
+/** Whether an item has come into stock in these books. What a customer has brought back was there before. */
+const cameIn = (id: string): boolean =>
+  movesOf(id).some(({ doc, qty }) => {
+    const { status, creditNote } = stockDoc(doc) ?? {};
+    return qty > 0 && status === 'posted' && !creditNote;
+  });
+
+/** For how many days after the books began somebody may still find goods that were there before. */
+const FIRST_DAYS = 60;
+
+/**
+ * What to ask about goods that come in for the first time, and not from a supplier: what was there before the books began is no
+ * profit. Goods that are repacked come out of others.
+ */
+export function openingQuestion({ kind, date, lines, adjAcc, creditNote, countId }: StockInput): string {
+  const offset = acc(adjAcc);
+  const isRepacked = !countId && lines.some(({ qty }) => qty < 0);
+  if (kind !== 'adj' || creditNote || isRepacked || (offset && !isResult(offset))) return '';
+  const found = lines.filter((line) => line.qty > 0 && !cameIn(line.item));
+  if (!found.length || !isBeforeBooks(addDays(date, -FIRST_DAYS))) return '';
+  const names = [...new Set(found.map(({ item }) => item))].map((id) => {
+    const qty = fmtQ(sumQty(found.filter((line) => line.item === id)));
+    return L(`${qty} من ${nm(item(id))}`, `${qty} of ${nm(item(id))}`);
+  });
+  const account = accLabel(role('opening'));
+  const [ar, en] = countId
+    ? [
+        `أدخلها أولاً بتسوية جرد حسابها المقابل ${account}`,
+        `first enter it in a stock adjustment with the offset account ${account}`,
+      ]
+    : [`اختر له الحساب المقابل ${account}`, `choose the offset account ${account} for it`];
+  return L(
+    `لم تدخل المخزون من قبل: ${listed(names)}. ما كان لديك قبل بدء الدفاتر ليس ربحاً: ${ar}. هل تريد الترحيل؟`,
+    `${listed(names)} never came into stock. What was there before the books began is no profit: ${en}. Post anyway?`,
+  );
+}
+
 /** From how many times its usual cost on a unit may have the cost of a carton. */
 const CARTON = 5;
 
@@ -63,13 +102,6 @@ function cartonText({ item: id, cost }: StockDocLine): string {
         `A unit of ${name} costs ${here} here and sells for ${other}. Is this the cost of a unit, not of a carton?`,
       );
 }
-
-/** Whether an item has come into stock in these books. What a customer has brought back was there before. */
-const cameIn = (id: string): boolean =>
-  movesOf(id).some(({ doc, qty }) => {
-    const { status, creditNote } = stockDoc(doc) ?? {};
-    return qty > 0 && status === 'posted' && !creditNote;
-  });
 
 /** Whether all that has come in of an item was free, such as samples or goods on commission. */
 const isAlwaysFree = (id: string): boolean => cameIn(id) && !movesOf(id).some(({ qty, value }) => qty >= 0 && value > 0);
@@ -101,7 +133,7 @@ export function costQuestion(input: StockInput): string {
   return [free.length && freeText(free, input), carton && cartonText(carton)].filter(Boolean).join(' ');
 }
 
-const QUESTIONS = [foundQuestion, costQuestion];
+const QUESTIONS = [foundQuestion, openingQuestion, costQuestion];
 
 /** All that is to ask about a stock document, in one text. */
 export const stockQuestion = (input: StockInput): string =>
