@@ -14,6 +14,7 @@ import { balancesOf, leftFor } from './matching/account-balances.ts';
 import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
 import { OTHER_INCOME } from './matching/other-payers.ts';
 import { NEAR, sameMoney } from './matching/same-money.ts';
+import { owedPayWarning } from './owed-pay.ts';
 
 /** What a user should know before a bank line goes to an account instead of a party. */
 
@@ -62,6 +63,8 @@ function accountWarning(line: Readonly<BankLine>, code: string): string | false 
       )
     );
   }
+  const owedPay = owedPayWarning(line, code);
+  if (owedPay) return owedPay;
   if (type === 'revenue')
     return L(
       `ما يُرد لعميل يُسجل على حسابه، وإلا بقيت البيعة وضريبتها: أصدر إشعاراً دائناً، وسجّل المبلغ بقيد يومية على ${accLabel(role('ar'))} باسم العميل، ثم اختره هنا من «قيد موجود».`,

@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
-import type { JournalEntry } from '../../ledger/records.ts';
+import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { amountIn, amountKey, type BankLine, takenAmounts } from './bank.rules.ts';
 import { movedCards } from './moved-cards.ts';
 
@@ -14,13 +14,16 @@ export interface BankBookItem {
   amt: number;
   /** The whole amount, when this is what lines have left of it. */
   of?: number;
+  /** Its place among the lines of the entry. */
+  at?: number;
 }
 
 /** Everything posted on an account, one by one in the order of the journal. */
 export function* itemsOn(account: string): Generator<BankBookItem> {
   for (const entry of S.entries) {
     if (entry.status !== 'posted') continue;
-    for (const { acc, dr, cr } of entry.lines) if (acc === account) yield { entry, amt: r2((dr || 0) - (cr || 0)) };
+    for (const [at, { acc, dr, cr }] of entry.lines.entries())
+      if (acc === account) yield { entry, amt: r2((dr || 0) - (cr || 0)), at };
   }
 }
 
@@ -55,9 +58,12 @@ export function isVoid(account: string, { entry, amt, of = amt }: BankBookItem, 
 
 /** What lines have left of an amount on an account, if anything. */
 export function leftOf(account: string, item: BankBookItem, taken: ReadonlyMap<string, number>): BankBookItem | undefined {
-  const { entry, amt } = item;
+  const { entry, amt, at = 0 } = item;
   const used = taken.get(amountKey(account, entry.id, amt));
   if (!used) return item;
-  const left = r2(amt - used);
-  return left * amt > 0 ? { entry, amt: left, of: amt } : undefined;
+  // Of equal amounts, such as salaries, lines take the first ones.
+  const isEqual = ({ acc, dr, cr }: JournalLine): boolean => acc === account && r2((dr || 0) - (cr || 0)) === amt;
+  const left = r2(amt * (1 + entry.lines.slice(0, at).filter(isEqual).length) - used);
+  if (left * amt <= 0) return undefined;
+  return Math.abs(left) < Math.abs(amt) ? { ...item, amt: left, of: amt } : item;
 }

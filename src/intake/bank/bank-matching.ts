@@ -30,6 +30,7 @@ import {
 import { type Direction, FEW, findSums } from './matching/entry-sums.ts';
 import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './matching/line-names.ts';
 import { findOtherPayers, MOST_OFF_TRANSFER } from './matching/other-payers.ts';
+import { findTaxes, TAX_ROLES } from './matching/owed-taxes.ts';
 import { addCredit, openCredits } from './matching/refunds.ts';
 import { findReturned } from './matching/returned-cheques.ts';
 import { NEAR, sameMoney } from './matching/same-money.ts';
@@ -71,7 +72,10 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
     cardKeywords: keywords.filter(isForCards),
     sideOf: (amount) => sides.get(amount > 0) as Side,
     books,
-    balances: yield* balancesOf([...cashBoxes(), openBooks.role('sal_pay'), ...S.employees.map(({ accs }) => accs?.cur)], lines),
+    balances: yield* balancesOf(
+      [...cashBoxes(), ...['sal_pay', ...TAX_ROLES].map(openBooks.role), ...S.employees.map(({ accs }) => accs?.cur)],
+      lines,
+    ),
     staff: yield* staffNames(),
     credits: yield* openCredits(),
     found: new Map(),
@@ -293,6 +297,7 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
   // Of several documents with the amount of a line, only one may be left now.
   const unknown = yield* suggest(rest);
   yield* findOtherPayers(unknown, context);
+  yield* findTaxes(unknown, context);
   yield* suggest(unknown.filter(({ line }) => context.found.has(line.id)));
   return suggestions;
 }

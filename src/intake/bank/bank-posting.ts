@@ -14,11 +14,11 @@ import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import { can, withoutRight } from '../../tenancy/rights.ts';
 import {
-  amountIn,
   type BankLine,
   type BankLineLink,
   type BankPart,
   type BankSuggestion,
+  heldFor,
   holds,
   ownOf,
   takenAmounts,
@@ -98,7 +98,7 @@ function matchEntries(line: Readonly<BankLine>, parts: readonly BankPart[]): Rea
     const others = linesWith(parted(key)[1]).flatMap((other) =>
       other === line ? [] : takenAmounts(other).filter(([taken]) => taken === key),
     );
-    if (Math.abs(amount + sum(others, ([, taken]) => taken)) > Math.abs(amountIn(key)) + halfUnit())
+    if (Math.abs(amount + sum(others, ([, taken]) => taken)) > Math.abs(heldFor(key, entry(parted(key)[1]))) + halfUnit())
       fail('القيد مرتبط بحركة بنكية أخرى', 'The entry is linked to another bank line');
   }
   setDone(line, how);

@@ -213,6 +213,14 @@ export const amountKey = (account: string, entry: string, amount: number): strin
 /** The amount in a key of `amountKey`. */
 export const amountIn = (key: string): number => Number(parted(key)[2]);
 
+/** How much an entry has of the amount in a key: of three equal salaries, three times as much. */
+export function heldFor(key: string, entry: Readonly<JournalEntry> | undefined): number {
+  const [account] = parted(key);
+  const amount = amountIn(key);
+  const equal = entry?.lines.filter(({ acc, dr, cr }) => acc === account && r2(dr - cr) === amount) ?? [];
+  return amount * Math.max(1, equal.length);
+}
+
 /** How much a line takes of amounts in the books, by `amountKey`. */
 export const takenAmounts = (line: Readonly<BankLine>): (readonly [key: string, amount: number])[] =>
   takenBy(line).map(({ je, amt, of = amt }) => [amountKey(line.acc, je, of), amt]);
@@ -223,9 +231,13 @@ addSum('bank entry', { bankLines: takenAmounts });
 addBookRule('bank entry', {
   touches: { bankLines: (line) => takenAmounts(line).map(([key]) => key) },
   check(key, books) {
-    const by = Math.abs(books.sum('bank entry', key)) - Math.abs(amountIn(key));
+    const taken = Math.abs(books.sum('bank entry', key));
+    // Most lines need no look at their entry.
+    if (taken <= Math.abs(amountIn(key)) + halfUnit()) return undefined;
+    const entry = books.find('entries', parted(key)[1] ?? '');
+    const by = taken - Math.abs(heldFor(key, entry));
     if (by <= halfUnit()) return undefined;
-    const no = books.find('entries', parted(key)[1] ?? '')?.no ?? '';
+    const no = entry?.no ?? '';
     return { ar: `القيد ${no} مرتبط بحركة بنكية أخرى`, en: `Entry ${no} is linked to another bank line`, by };
   },
 });

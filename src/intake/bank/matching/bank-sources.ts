@@ -20,7 +20,7 @@ export interface Context extends Compared {
   keywords: Keyword[];
   /** Those of rules such as "POS is revenue", once the till enters card sales on an account of their own. */
   cardKeywords: Keyword[];
-  /** Cash boxes, and the accounts on which employees are owed. */
+  /** Cash boxes, and the accounts on which employees and authorities are owed. */
   balances: AccountBalances;
   staff: Staff;
   credits: Credits;

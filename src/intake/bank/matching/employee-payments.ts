@@ -1,20 +1,26 @@
 import { S } from '../../../kernel/state.ts';
 import { addDays } from '../../../ledger/dates.ts';
-import { openBooks } from '../../../ledger/lookups.ts';
+import { acc as accountOf, openBooks } from '../../../ledger/lookups.ts';
+import { r2 } from '../../../ledger/money.ts';
+import { calcPayLine } from '../../../ledger/payroll/payroll.ts';
 import { payable } from '../../../ledger/posting/payroll-entry.ts';
 import type { Employee } from '../../../ledger/records.ts';
 import { bNorm } from '../../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { payerIn } from '../bank-keywords.ts';
 import { type AccountBalances, leftFor, takeFrom } from './account-balances.ts';
-import { fromNarrative } from './bank-patterns.ts';
+import { fromNarrative, inRiyals } from './bank-patterns.ts';
 import { UNSURE } from './entry-matches.ts';
 import { type Names, namesOf, partiesIn } from './line-names.ts';
 
 /** What the bank pays to an employee whom it names: the net pay, a claim or a final settlement that the books owe. */
 
 /** How many days salaries may be paid before the date of their payroll. */
-const EARLY = 7;
+export const EARLY = 7;
+
+/** Advances are divisible by this, in riyals, and at least this share of the pay: smaller amounts pay back expenses. */
+const ROUND = 50;
+const SMALLEST_ADVANCE = 0.1;
 
 /** Whether a text that names an employee may be about something else: a shop with such a name, or the rent of a landlord. */
 function saysMore(text: string, amount: number, { ar, en }: Readonly<Employee>): boolean {
@@ -28,15 +34,36 @@ function saysMore(text: string, amount: number, { ar, en }: Readonly<Employee>):
 export interface Staff extends Names<Employee> {
   /** The net pay of each employee by the date of the payroll, without what a line has paid. */
   pay: Map<string, Map<string, number>>;
+  /** What each has got on top, such as an advance: the next salary is paid without it. */
+  advances: Map<string, number>;
+  /** Whether the salaries come from the payroll of these books, and not from a program elsewhere. */
+  isPaidHere: boolean;
 }
 
 /** Takes the last salary of an employee for a line of its amount. Each is paid once. */
-function takePay({ pay }: Staff, { id }: Readonly<Employee>, { date, amt }: Readonly<BankLine>): boolean {
+function takePay({ pay, advances }: Staff, { id }: Readonly<Employee>, { date, amt }: Readonly<BankLine>): boolean {
   const salaries = [...(pay.get(id) ?? [])].filter(([day]) => day <= addDays(date, EARLY));
-  const [last = '', amount] = salaries.sort().at(-1) ?? [];
-  if (amount !== -amt) return false;
+  const [last = '', amount = 0] = salaries.sort().at(-1) ?? [];
+  const advance = advances.get(id) ?? 0;
+  if (amount !== -amt && r2(amount - advance) !== -amt) return false;
   pay.get(id)?.set(last, 0);
+  if (amount !== -amt) advances.delete(id);
   return true;
+}
+
+const addAdvance = ({ advances }: Staff, { id }: Readonly<Employee>, { amt }: Readonly<BankLine>): Map<string, number> =>
+  advances.set(id, r2((advances.get(id) ?? 0) - amt));
+
+/** Whether wages were entered as a cost when they were paid. */
+function hasPaidWages(): boolean {
+  const costs = ['pay_admin', 'pay_proj'].map((name) => openBooks.role(name));
+  return S.entries.some(
+    ({ status, reversedBy, lines }) =>
+      status === 'posted' &&
+      !reversedBy &&
+      lines.some(({ acc, dr }) => dr > 0 && costs.includes(acc)) &&
+      lines.some(({ acc, cr }) => cr > 0 && accountOf(acc)?.cash),
+  );
 }
 
 export function* staffNames(): Generator<void, Staff> {
@@ -44,14 +71,25 @@ export function* staffNames(): Generator<void, Staff> {
   for (const { status, date, lines } of S.payrolls)
     if (status === 'posted')
       for (const line of lines) pay.set(line.emp, (pay.get(line.emp) ?? new Map()).set(date, payable(line)));
-  const staff = { ...(yield* namesOf(S.employees)), pay };
+  const isPaidHere = pay.size > 0 || !hasPaidWages();
+  const staff = { ...(yield* namesOf(S.employees)), pay, advances: new Map(), isPaidHere };
   const account = openBooks.role('sal_pay');
   for (const line of S.bankLines) {
     yield;
-    if (line.status !== 'open' && line.sug?.acc === account)
-      partiesIn(bNorm(line.desc), staff).some((employee) => takePay(staff, employee, line));
+    if (line.status === 'open' || line.sug?.acc !== account) continue;
+    const named = partiesIn(bNorm(line.desc), staff);
+    const [first] = named;
+    if (first && !named.some((employee) => takePay(staff, employee, line))) addAdvance(staff, first, line);
   }
   return staff;
+}
+
+/** Whether a payment may be a salary that is paid before its payroll, or an advance on it: a round part of the pay. */
+function isPerhapsPay(text: string, amount: number, employee: Readonly<Employee>): boolean {
+  const pay = payable(calcPayLine(employee));
+  if (amount === pay) return !saysMore(text, amount, employee) || !fromNarrative(text, amount);
+  const isRound = inRiyals(amount) % ROUND === 0;
+  return isRound && amount < pay && amount >= pay * SMALLEST_ADVANCE && !saysMore(text, amount, employee);
 }
 
 export function fromEmployee(
@@ -63,7 +101,8 @@ export function fromEmployee(
   if (amount <= 0) return undefined;
   const due = { ...line, date: addDays(line.date, EARLY) };
   const salaries = openBooks.role('sal_pay') ?? '';
-  for (const employee of partiesIn(text, staff)) {
+  const named = partiesIn(text, staff);
+  for (const employee of named) {
     const { ar, en, accs } = employee;
     const isPay = leftFor(due, balances, salaries) >= amount && takePay(staff, employee, line);
     const owed = leftFor(due, balances, accs?.cur);
@@ -79,5 +118,16 @@ export function fromEmployee(
       whyEn: `Name of the employee ${en || ar} in the narrative, who is owed ${isPay ? 'this salary' : 'this amount'}`,
     };
   }
-  return undefined;
+  const early = staff.isPaidHere && named.find((employee) => isPerhapsPay(text, amount, employee));
+  if (!early) return undefined;
+  addAdvance(staff, early, line);
+  takeFrom(balances, salaries, line);
+  return {
+    kind: 'payroll',
+    acc: salaries,
+    src: 'match',
+    conf: UNSURE,
+    why: `اسم الموظف ${early.ar || early.en} في البيان، وقد يكون راتباً أو دفعة منه`,
+    whyEn: `Name of the employee ${early.en || early.ar} in the narrative: perhaps a salary, or a part of it`,
+  };
 }
