@@ -43,6 +43,7 @@ import { paidAndBilled } from './paid-and-billed.ts';
 import { paidAsRevenue } from './paid-as-revenue.ts';
 import { paidWithoutCost } from './paid-without-cost.ts';
 import { rentTwice } from './rent-twice.ts';
+import { salariesTwice } from './salaries-twice.ts';
 import { storeOrders } from './store-orders.ts';
 import { takeover } from './takeover-check.ts';
 import '../../intake/bank/bank.rules.ts';
@@ -678,6 +679,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   unspread,
   payroll,
   paidWithoutCost,
+  salariesTwice,
   loansWithoutInterest,
   unsettledLeavers,
   openStockDocs,

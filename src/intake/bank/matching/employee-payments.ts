@@ -22,9 +22,11 @@ export const EARLY = 7;
 const ROUND = 50;
 const SMALLEST_ADVANCE = 0.1;
 
+const nameWords = ({ ar, en }: Readonly<Employee>): string[] => bNorm(`${ar} ${en}`).split(' ');
+
 /** Whether a text that names an employee may be about something else: a shop with such a name, or the rent of a landlord. */
-function saysMore(text: string, amount: number, { ar, en }: Readonly<Employee>): boolean {
-  const name = bNorm(`${ar} ${en}`).split(' ');
+function saysMore(text: string, amount: number, employee: Readonly<Employee>): boolean {
+  const name = nameWords(employee);
   const isName = payerIn(text)
     .split(' ')
     .every((word) => name.includes(word));
@@ -85,11 +87,14 @@ export function* staffNames(): Generator<void, Staff> {
 }
 
 /** Whether a payment may be a salary that is paid before its payroll, or an advance on it: a round part of the pay. */
-function isPerhapsPay(text: string, amount: number, employee: Readonly<Employee>): boolean {
+function isPerhapsPay(text: string, amount: number, employee: Readonly<Employee>, { advances }: Staff): boolean {
+  const name = nameWords(employee);
+  const words = payerIn(text).split(' ');
+  // Banks write middle names, too. After a name, other words may be those of a shop.
+  const isPerson = [words[0], words.at(-1)].every((word = '') => name.includes(word));
   const pay = payable(calcPayLine(employee));
-  if (amount === pay) return !saysMore(text, amount, employee) || !fromNarrative(text, amount);
-  const isRound = inRiyals(amount) % ROUND === 0;
-  return isRound && amount < pay && amount >= pay * SMALLEST_ADVANCE && !saysMore(text, amount, employee);
+  if (amount === pay || amount === r2(pay - (advances.get(employee.id) ?? 0))) return isPerson || !fromNarrative(text, amount);
+  return isPerson && inRiyals(amount) % ROUND === 0 && amount < pay && amount >= pay * SMALLEST_ADVANCE;
 }
 
 export function fromEmployee(
@@ -118,7 +123,7 @@ export function fromEmployee(
       whyEn: `Name of the employee ${en || ar} in the narrative, who is owed ${isPay ? 'this salary' : 'this amount'}`,
     };
   }
-  const early = staff.isPaidHere && named.find((employee) => isPerhapsPay(text, amount, employee));
+  const early = staff.isPaidHere && named.find((employee) => isPerhapsPay(text, amount, employee, staff));
   if (!early) return undefined;
   addAdvance(staff, early, line);
   takeFrom(balances, salaries, line);

@@ -1,0 +1,124 @@
+import { fromNarrative, inRiyals } from '../../intake/bank/matching/bank-patterns.ts';
+import { namesOf, partiesIn } from '../../intake/bank/matching/line-names.ts';
+import { LEAST_OWED } from '../../intake/bank/owed-pay.ts';
+import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
+import { L, listed, ltr } from '../../kernel/texts.ts';
+import { entriesOn } from '../../ledger/balances/journal.ts';
+import { addDays, todayISO } from '../../ledger/dates.ts';
+import { acc, accLabel, openBooks } from '../../ledger/lookups.ts';
+import { fmt, r2, sum } from '../../ledger/money.ts';
+import { payable } from '../../ledger/posting/payroll-entry.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
+import { cur } from '../../shell/cells.ts';
+import type { CloseFinding } from './close-finding.ts';
+
+/** Salaries that payroll has entered as a cost, and somebody else when they were paid: they stay on salaries payable. */
+
+/** How many days salaries may be paid before the date of their payroll. */
+const EARLY = 15;
+/** How many days before the end of a month its last bank line may be. */
+const LAST_DAYS = 7;
+
+type Entry = Readonly<JournalEntry>;
+
+/** Debits less credits of an entry on some accounts. */
+const amountOn = ({ lines }: Entry, accounts: readonly string[]): number =>
+  r2(sum(lines, (line) => (accounts.includes(line.acc) ? line.dr - line.cr : 0)));
+
+/** What an account has owed at the end of each day of a month. */
+function owedThroughout(account: string, month: string, end: string): number {
+  const first = `${month}-01`;
+  const days = new Map([[first, 0]]);
+  for (const entry of entriesOn([account])) {
+    const day = entry.date < first ? first : entry.date;
+    if (day <= end) days.set(day, (days.get(day) ?? 0) - amountOn(entry, [account]));
+  }
+  let balance = 0;
+  return Math.min(
+    ...[...days].sort().map(([, amount]) => {
+      balance = r2(balance + amount);
+      return balance;
+    }),
+  );
+}
+
+/** The payments of salaries on their cost accounts. Wages of others, such as day labourers, may be entered there, too. */
+function paidAsCost(account: string, costs: readonly string[], end: string): { entry: Entry; amount: number }[] {
+  const owed = entriesOn([account]).filter((entry) => amountOn(entry, [account]) < 0);
+  const from = addDays(
+    owed.reduce((first, { date }) => (date < first ? date : first), end),
+    -EARLY,
+  );
+  const salaries = new Set([
+    ...owed.map((entry) => -amountOn(entry, [account])),
+    ...S.payrolls.flatMap(({ lines }) => lines.map(payable)),
+  ]);
+  const staff = completed(namesOf(S.employees));
+  const isSalary = (memo: string, amount: number): boolean =>
+    salaries.has(amount) || partiesIn(memo, staff).length > 0 || fromNarrative(memo, amount)?.kind === 'payroll';
+  return entriesOn(costs).flatMap((entry) => {
+    const { date, lines, memo, reversedBy, reversalOf } = entry;
+    const amount = amountOn(entry, costs);
+    const isPayment = amount > 0 && lines.some((line) => line.cr > 0 && acc(line.acc)?.cash);
+    const isInTime = date >= from && date <= end;
+    return isPayment && isInTime && !reversedBy && !reversalOf && isSalary(bNorm(memo), amount) ? [{ entry, amount }] : [];
+  });
+}
+
+/** What was moved from the costs to salaries payable, as the finding advises. */
+const corrected = (account: string, costs: readonly string[], end: string): number =>
+  -sum(
+    entriesOn(costs).filter(
+      (entry) =>
+        entry.date <= end &&
+        !entry.reversedBy &&
+        !entry.reversalOf &&
+        amountOn(entry, costs) < 0 &&
+        amountOn(entry, [account]) > 0,
+    ),
+    (entry) => amountOn(entry, costs),
+  );
+
+/** Whether the statements show all payments of a month, and none was entered on an account since. */
+function isUnpaid(account: string, month: string, end: string): boolean {
+  const isPaid = entriesOn([account]).some((entry) => entry.date >= `${month}-01` && amountOn(entry, [account]) > 0);
+  const isOpen = S.bankLines.some(({ status, date }) => status === 'open' && date <= end);
+  return !isPaid && !isOpen && S.bankLines.some(({ date }) => date > addDays(end, -LAST_DAYS));
+}
+
+export function salariesTwice({ month, end }: { month: string; end: string }): CloseFinding[] {
+  const account = openBooks.role('sal_pay') ?? '';
+  const owed = todayISO() < end ? 0 : owedThroughout(account, month, end);
+  if (inRiyals(owed) < LEAST_OWED) return [];
+  const costs = ['pay_admin', 'pay_proj'].flatMap((name) => openBooks.role(name) ?? []);
+  const payments = paidAsCost(account, costs, end);
+  const moved = corrected(account, costs, end);
+  const paid = r2(sum(payments, ({ amount }) => amount) - moved);
+  const twice = isUnpaid(account, month, end) ? owed : Math.min(owed, paid);
+  if (inRiyals(twice) < LEAST_OWED) return [];
+
+  // The first ones were corrected, and the last ones may be for the payroll of this month.
+  let total = 0;
+  const meant = payments.filter(({ amount }) => {
+    const before = total;
+    total = r2(total + amount);
+    return total > moved && before < moved + twice;
+  });
+  const numbers = meant.length ? ` (${listed(meant.map(({ entry }) => ltr(entry.ref || entry.no)))})` : '';
+  const cost = meant[0]?.entry.lines.find((line) => line.dr > 0 && costs.includes(line.acc))?.acc;
+  const [from, to] = [cost ? accLabel(cost) : L('حساب ذلك المصروف', 'the account of that cost'), accLabel(account)];
+  return [
+    {
+      id: 'salaries',
+      sev: 'warn',
+      t: `${L('رواتب ظلت مستحقة طوال الشهر: ', 'Salaries that were owed all month: ')}${fmt(twice)} ${cur()}`,
+      d: L(
+        `إن كنت قد دفعتها فقد سُجل دفعها مصروفاً${numbers} وحُسبت مرتين: أدخل بهذا المبلغ قيد يومية بتاريخ ${ltr(end)}، مدين ${to} ودائن ${from}. وإن لم تدفعها بعد فلا يلزمك شيء`,
+        `If you have paid them, the payment was entered as a cost${numbers} and they count twice: enter a journal entry for this amount, dated ${end}: debit ${to}, credit ${from}. If you haven't paid them yet, there is nothing to do`,
+      ),
+      go: 'journal',
+    },
+  ];
+}
