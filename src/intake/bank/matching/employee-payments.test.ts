@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../../kernel/state.ts';
 import { completed } from '../../../kernel/steps.ts';
 import { ensureEmpAccounts } from '../../../ledger/chart.ts';
 import type { Employee, PayLine } from '../../../ledger/records.ts';
@@ -29,6 +30,19 @@ beforeEach(() => {
   post('2026-07-04', '5202', current, 80);
 });
 
+/** The account or party that is proposed for each payment, with the confidence. */
+function foundFor(desc: string, payments: readonly [date: string, amount: number][]): (string | undefined)[] {
+  const lines = newLines(
+    BANK,
+    payments.map(([date, amount], at) => ({ date, desc, ref: `R${at}`, amt: -amount })),
+  );
+  const found = completed(suggestionsFor(lines));
+  return lines.map(({ id }) => {
+    const { ct, acc, conf } = found.get(id) ?? {};
+    return conf ? `${ct ?? (acc === current ? 'CURRENT' : acc)} ${conf}` : undefined;
+  });
+}
+
 test.each<[text: string, payments: [date: string, amount: number][], found: (string | undefined)[]]>([
   [
     'TRF MOHAMMED ALI',
@@ -46,14 +60,32 @@ test.each<[text: string, payments: [date: string, amount: number][], found: (str
   ['SALARY MOHAMMED ALI', [['2026-07-05', 5000]], [`${SALARIES} 0.9`]],
   ['TRF MOHAMMED ALI GARAGE', [['2026-07-05', 80]], ['garage 0.75']],
 ])('%s: the salary or the claim that is owed to an employee', (desc, payments, expected) => {
-  const lines = newLines(
-    BANK,
-    payments.map(([date, amount], at) => ({ date, desc, ref: `R${at}`, amt: -amount })),
-  );
-  const found = completed(suggestionsFor(lines));
-  const shown = lines.map(({ id }) => {
-    const { ct, acc, conf } = found.get(id) ?? {};
-    return conf && `${ct ?? (acc === current ? 'CURRENT' : acc)} ${conf}`;
-  });
-  expect(shown).toEqual(expected);
+  expect(foundFor(desc, payments)).toEqual(expected);
+});
+
+test.each<[text: string, payments: [date: string, amount: number][], found: (string | undefined)[]]>([
+  // An advance, then the salary without it, before and after the payroll.
+  [
+    'TRF MOHAMMED SALEH ALI',
+    [
+      ['2026-06-10', 1000],
+      ['2026-06-29', 3812.5],
+      ['2026-07-10', 750],
+      ['2026-07-28', 4062.5],
+    ],
+    [`${SALARIES} 0.75`, `${SALARIES} 0.75`, `${SALARIES} 0.75`, `${SALARIES} 0.75`],
+  ],
+  ['TRF MOHAMMED ALI', [['2026-07-20', 743.5]], [undefined]],
+  ['TRF MOHAMMED ALI', [['2026-07-20', 200]], [undefined]],
+  ['TRF MOHAMMED ALI STORES', [['2026-07-20', 1000]], [undefined]],
+  ['RENT MOHAMMED ALI', [['2026-07-20', 4812.5]], ['5202 0.7']],
+])('%s: perhaps a salary before its payroll, or an advance on it', (desc, payments, expected) => {
+  Object.assign(S.employees[0] ?? {}, { basic: 4812.5, gosi: false });
+  S.payrolls.length = 0;
+  S.contacts.length = 0;
+  S.entries.length = 0;
+  expect(foundFor(desc, payments)).toEqual(expected);
+  // Where payroll is done elsewhere, wages are entered as costs.
+  post('2026-05-31', '5201', BANK, 4812.5);
+  expect(foundFor(desc, payments)).toEqual(expected.map((found) => (found?.startsWith(SALARIES) ? undefined : found)));
 });

@@ -53,8 +53,15 @@ function takePay({ pay, advances }: Staff, { id }: Readonly<Employee>, { date, a
   return true;
 }
 
-const addAdvance = ({ advances }: Staff, { id }: Readonly<Employee>, { amt }: Readonly<BankLine>): Map<string, number> =>
-  advances.set(id, r2((advances.get(id) ?? 0) - amt));
+/** The pay of an employee by contract. */
+const usualPay = (employee: Readonly<Employee>): number => payable(calcPayLine(employee));
+
+/** Adds what an employee got before the payroll, until it comes to a salary. */
+function addAdvance({ advances }: Staff, employee: Readonly<Employee>, { amt }: Readonly<BankLine>): void {
+  const total = r2((advances.get(employee.id) ?? 0) - amt);
+  const pay = usualPay(employee);
+  advances.set(employee.id, total < pay ? total : r2(total - pay));
+}
 
 /** Whether wages were entered as a cost when they were paid. */
 function hasPaidWages(): boolean {
@@ -92,7 +99,7 @@ function isPerhapsPay(text: string, amount: number, employee: Readonly<Employee>
   const words = payerIn(text).split(' ');
   // Banks write middle names, too. After a name, other words may be those of a shop.
   const isPerson = [words[0], words.at(-1)].every((word = '') => name.includes(word));
-  const pay = payable(calcPayLine(employee));
+  const pay = usualPay(employee);
   if (amount === pay || amount === r2(pay - (advances.get(employee.id) ?? 0))) return isPerson || !fromNarrative(text, amount);
   return isPerson && inRiyals(amount) % ROUND === 0 && amount < pay && amount >= pay * SMALLEST_ADVANCE;
 }
