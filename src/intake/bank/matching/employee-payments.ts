@@ -130,7 +130,7 @@ export function fromEmployee(
       whyEn: `Name of the employee ${en || ar} in the narrative, who is owed ${isPay ? 'this salary' : 'this amount'}`,
     };
   }
-  const early = staff.isPaidHere && named.find((employee) => isPerhapsPay(text, amount, employee, staff));
+  const early = salaries && staff.isPaidHere && named.find((employee) => isPerhapsPay(text, amount, employee, staff));
   if (!early) return undefined;
   addAdvance(staff, early, line);
   takeFrom(balances, salaries, line);
