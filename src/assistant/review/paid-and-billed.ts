@@ -7,9 +7,9 @@ import { acc, contact } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import type { Bill, DocTotals, Voucher, VoucherLine } from '../../ledger/records.ts';
-import { plainName } from '../../output/import/accounts/account-words.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
+import { searchBySupplier } from './named-suppliers.ts';
 
 /** How many days a payment and a bill may be apart; further when the payment names the supplier, unless it returns each month. */
 const DAYS = 3;
@@ -23,49 +23,39 @@ const isOnAccount = ({ kind, status, ct }: Readonly<Voucher>): boolean => kind =
 const paymentsOf = groupedBy((voucher: Readonly<Voucher>) => (isOnAccount(voucher) ? [String(voucher.amount)] : []));
 const paymentsIn = groupedBy((voucher: Readonly<Voucher>) => (isOnAccount(voucher) ? [ymOf(voucher.date)] : []));
 
-/** Whether a text has the name of a customer or supplier. */
-export function mentions(text: string, ct: string): boolean {
-  const { ar = '', en = '' } = contact(ct) ?? {};
-  const plain = plainName(text);
-  return [ar, en].some((name) => !!name && plain.includes(plainName(name)));
-}
+type Payment = Readonly<Voucher>;
 
-interface BillsOfMonth {
-  bills: readonly Readonly<Bill>[];
+interface Month {
+  month: string;
+  bySupplier: ReadonlyMap<string, readonly Readonly<Bill>[]>;
   isInMonth: (document: { date: string }) => boolean;
   totals: (bill: Readonly<Bill>) => DocTotals;
 }
 
-/** Payments on costs that name the supplier of a bill and come to it together, such as a deposit and the rest. */
-function partsFor({ ct, date }: Readonly<Bill>, left: number): readonly Readonly<Voucher>[] {
-  const month = ymOf(date);
-  const named = [-1, 0, 1]
-    .flatMap((months) => paymentsIn(S.vouchers, ymAdd(month, months)))
-    .filter(
-      (voucher) =>
-        voucher.amount < left &&
-        Math.abs(daysBetween(voucher.date, date)) <= DAYS_PARTS &&
-        mentions(`${voucher.payee ?? ''} ${voucher.memo ?? ''}`, ct) &&
-        counterLinesOf(voucher).every(({ acc: code }) => acc(code)?.type === 'expense'),
-    );
-  return sum(named, ({ amount }) => amount) === left ? named : [];
+/** An unpaid bill with what its own payments have left of it. */
+interface Unpaid {
+  bill: Readonly<Bill>;
+  left: number;
+  isWhole: boolean;
 }
 
-/** The payments that may have booked a bill as a cost, or its deposit, which is what the bill's own payments have left of it. */
-function paymentsFor(bill: Readonly<Bill>, left: number, { bills, totals }: BillsOfMonth): Readonly<Voucher>[] {
-  const isWhole = left === totals(bill).total;
-  const payments = paymentsOf(S.vouchers, String(left));
-  const named = payments.filter(({ payee = '', memo = '' }) => mentions(`${payee} ${memo}`, bill.ct));
-  const isEqual = (other: Readonly<Bill>): boolean => other !== bill && other.ct === bill.ct && totals(other).total === left;
-  const regular = named.length ? [...named, ...bills.filter(isEqual)] : [];
-  return (isWhole ? payments : named).filter((voucher) => {
-    const isMonthly = regular.some(({ date }) => ymOf(date) !== ymOf(voucher.date));
-    const most = !named.includes(voucher) ? DAYS : isMonthly ? DAYS_MONTHLY : DAYS_NAMED;
-    // A deposit may be on any cost account.
-    const isFor = ({ acc: code }: VoucherLine): boolean =>
-      bill.lines.some((line) => line.acc === code) || (!isWhole && acc(code)?.type === 'expense');
-    return Math.abs(daysBetween(voucher.date, bill.date)) <= most && counterLinesOf(voucher).some(isFor);
-  });
+/** Whether a payment of the amount that is left may have booked a bill as a cost, or its deposit. */
+function isFor(voucher: Payment, { bill, isWhole }: Unpaid, days: number): boolean {
+  // A deposit may be on any cost account.
+  const isCost = ({ acc: code }: VoucherLine): boolean =>
+    bill.lines.some((line) => line.acc === code) || (!isWhole && acc(code)?.type === 'expense');
+  return Math.abs(daysBetween(voucher.date, bill.date)) <= days && counterLinesOf(voucher).some(isCost);
+}
+
+/** Payments on costs that come to a bill together, such as a deposit and the rest. */
+function partsFor({ bill, left }: Unpaid, named: readonly Payment[]): readonly Payment[] {
+  const parts = named.filter(
+    (voucher) =>
+      voucher.amount < left &&
+      Math.abs(daysBetween(voucher.date, bill.date)) <= DAYS_PARTS &&
+      counterLinesOf(voucher).every(({ acc: code }) => acc(code)?.type === 'expense'),
+  );
+  return sum(parts, ({ amount }) => amount) === left ? parts : [];
 }
 
 /** How the payment gets to the supplier. One that was posted from a bank statement can't be edited. */
@@ -81,24 +71,42 @@ const wayOut = ({ no, bankLine }: Readonly<Voucher>): string =>
       );
 
 /** Purchases that were booked as a cost when they were paid, such as from a bank statement, and again with their bill. */
-export function paidAndBilled(books: BillsOfMonth): CloseFinding[] {
-  const found = new Set<Readonly<Voucher>>();
-  return books.bills.flatMap((bill): CloseFinding[] => {
-    if (bill.status !== 'approved' || bill.opening || !books.isInMonth(bill)) return [];
-    const left = billBalance(bill);
-    if (left <= 0) return [];
-    // A bill that was paid has a payment of its own.
-    const payment = paymentsFor(bill, left, books).find((voucher) => !found.has(voucher));
-    const payments = payment ? [payment] : partsFor(bill, left).filter((voucher) => !found.has(voucher));
-    return payments.map((voucher) => {
-      found.add(voucher);
-      return {
-        id: `twice-${voucher.no}`,
-        sev: 'bad',
-        t: `${L('شراء قد يكون مسجلاً مرتين، بالدفع وبالفاتورة: ', 'Purchase may be entered twice, as a payment and as a bill: ')}${nm(contact(bill.ct))}`,
-        d: `${voucher.no} / ${bill.no} · ${fmt(voucher.amount)} ${cur()}. ${wayOut(voucher)}`,
-        go: 'payments',
-      };
+export function paidAndBilled({ month, bySupplier, isInMonth, totals }: Month): CloseFinding[] {
+  const search = searchBySupplier();
+  const near = [-1, 0, 1].flatMap((months) => paymentsIn(S.vouchers, ymAdd(month, months)));
+  const found = new Set<Payment>();
+  const isNew = (voucher: Payment): boolean => !found.has(voucher);
+
+  return [...bySupplier].flatMap(([ct, bills]) => {
+    const unpaid = bills.flatMap((bill): Unpaid[] => {
+      // A bill that was paid has a payment of its own.
+      const left = bill.status === 'approved' && !bill.opening && isInMonth(bill) ? billBalance(bill) : 0;
+      return left > 0 ? [{ bill, left, isWhole: left === totals(bill).total }] : [];
+    });
+    if (!unpaid.length) return [];
+    const parts = search(near, ct);
+    return unpaid.flatMap((each): CloseFinding[] => {
+      const { bill, left, isWhole } = each;
+      const equal = paymentsOf(S.vouchers, String(left));
+      const [surely = [], perhaps = []] = search(equal, ct).map((named, way) => {
+        const equalBills = named.length ? bills.filter((other) => other !== bill && totals(other).total === left) : [];
+        const isMonthly = new Set([...named, ...equalBills].map(({ date }) => ymOf(date))).size > 1;
+        const days = isMonthly ? DAYS_MONTHLY : DAYS_NAMED;
+        const payment = named.find((voucher) => isNew(voucher) && isFor(voucher, each, days));
+        return payment ? [payment] : partsFor(each, parts[way] ?? []).filter(isNew);
+      });
+      const unnamed = isWhole ? equal.filter((voucher) => isNew(voucher) && isFor(voucher, each, DAYS)) : [];
+      const payments = [surely, perhaps, unnamed.slice(0, 1)].find((some) => some.length) ?? [];
+      return payments.map((voucher) => {
+        found.add(voucher);
+        return {
+          id: `twice-${voucher.no}`,
+          sev: payments === surely ? 'bad' : 'warn',
+          t: `${L('شراء قد يكون مسجلاً مرتين، بالدفع وبالفاتورة: ', 'Purchase may be entered twice, as a payment and as a bill: ')}${nm(contact(ct))}`,
+          d: `${voucher.no} / ${bill.no} · ${fmt(voucher.amount)} ${cur()}. ${wayOut(voucher)}`,
+          go: 'payments',
+        };
+      });
     });
   });
 }

@@ -8,7 +8,7 @@ import { fmt, halfUnit } from '../../ledger/money.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
-import { mentions } from './paid-and-billed.ts';
+import { mentions } from './named-suppliers.ts';
 
 type Entry = Readonly<JournalEntry>;
 

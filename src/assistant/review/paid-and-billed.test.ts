@@ -1,0 +1,50 @@
+import { beforeEach, expect, test } from 'vitest';
+import { keep } from '../../kernel/atomic.ts';
+import { addDays } from '../../ledger/dates.ts';
+import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { contact } from '../../ledger/lookups.ts';
+import type { Contact } from '../../ledger/records.ts';
+import { openCompany } from '../../ledger/testing/testing.ts';
+import { closeFindings } from './close-checks.ts';
+
+beforeEach(() => {
+  openCompany(({ contacts }) => {
+    contacts.push({ id: 'other', kind: 'supplier', code: 'S-002', ar: '', en: 'Blue Palm Catering' });
+  });
+});
+
+const BILLED = '2026-06-20';
+
+const pay = (memo: string, days: number, amount = 115) =>
+  postVoucher({ kind: 'pay', date: addDays(BILLED, -days), method: '1102', amount, counterAcc: '5202', memo });
+
+function found(): string[] {
+  const lines = [{ desc: 'Repair', qty: 1, price: 100, tax: 'S', acc: '5202' }];
+  approveBill(saveBill({ ct: 'sup', date: BILLED, lines }).id);
+  return closeFindings('2026-06').flatMap(({ id, sev }) => (id.startsWith('twice') ? `${id.slice(-1)} ${sev}` : []));
+}
+
+test.each([
+  ['with the whole name', 'Saeed Mansoor Est', 'TRANSFER TO SAEED MANSOOR EST', 25, ['1 bad']],
+  ['with a middle name and without "Est"', 'Saeed Mansoor Est', 'TRANSFER TO SAEED AHMED MANSOOR', 25, ['1 warn']],
+  ['to a supplier with a note', 'Saeed Mansoor Est (Dammam)', 'SAEED MANSOOR EST', 25, ['1 bad']],
+  ['to a supplier whose name is in brackets', 'Est (Mansoor)', 'TRANSFER TO NORTHERN ESTATES', 25, []],
+  ['to another supplier with a similar name', 'Blue Palm Trading', 'TRANSFER TO BLUE PALM CATERING', 25, []],
+  ['with a name of two letters', 'du', 'DU BILL PAYMENT', 25, ['1 bad']],
+  ['to a company whose name has these letters', 'du', 'GULF INDUSTRIAL', 25, []],
+  ['that names nobody, two days before', 'Saeed Mansoor Est', 'POS PURCHASE 4431', 2, ['1 warn']],
+  ['that names nobody, weeks before', 'Saeed Mansoor Est', 'POS PURCHASE 4431', 25, []],
+])('a bill after a payment %s', (_, en, memo, days, expected) => {
+  Object.assign(keep(contact('sup') as Contact), { ar: '', en });
+  pay(memo, days);
+  expect(found()).toEqual(expected);
+});
+
+test('a deposit and the rest with the whole name come before other payments to the supplier', () => {
+  Object.assign(keep(contact('sup') as Contact), { en: 'Saeed Mansoor Est' });
+  pay('SAEED MANSOOR EST', 12, 35);
+  pay('SAEED AHMED MANSOOR', 8, 50);
+  pay('SAEED MANSOOR EST', 1, 80);
+  expect(found()).toEqual(['1 bad', '3 bad']);
+});
