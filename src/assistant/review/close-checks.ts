@@ -45,6 +45,7 @@ import { paidWithoutCost } from './paid-without-cost.ts';
 import { rentTwice } from './rent-twice.ts';
 import { salariesTwice } from './salaries-twice.ts';
 import { storeOrders } from './store-orders.ts';
+import { supplierRefunds } from './supplier-refunds.ts';
 import { takeover } from './takeover-check.ts';
 import '../../intake/bank/bank.rules.ts';
 
@@ -662,6 +663,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   duplicates,
   paidAndBilled,
   paidAsRevenue,
+  supplierRefunds,
   rentTwice,
   unusualAmounts,
   unusualAccounts,

@@ -1,0 +1,68 @@
+import { beforeEach, expect, test } from 'vitest';
+import { withoutMarks } from '../../kernel/texts.ts';
+import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { role } from '../../ledger/lookups.ts';
+import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
+import type { LineInput } from '../../ledger/records.ts';
+import { openCompany } from '../../ledger/testing/testing.ts';
+import { closeFindings } from './close-checks.ts';
+
+beforeEach(() => openCompany());
+
+const enter = (date: string, ...lines: LineInput[]) => postEntry({ date, lines });
+const supplier = (cr: number): LineInput => ({ acc: role('ap'), ct: 'sup', ...(cr > 0 ? { cr } : { dr: -cr }) });
+const refund = (amount = 300, date = '2026-06-20') => enter(date, { acc: '1102', dr: amount }, supplier(amount));
+const credit = (amount = 300, date = '2026-07-02') => enter(date, supplier(-amount), { acc: '5202', cr: amount });
+const pay = (amount: number) => postVoucher({ kind: 'pay', ct: 'sup', date: '2026-06-10', method: '1102', amount });
+const bill = () =>
+  approveBill(
+    saveBill({ ct: 'sup', date: '2026-06-05', lines: [{ desc: 'Repair', qty: 1, price: 1000, tax: 'O', acc: '5202' }] }).id,
+  );
+/** The balance of an earlier system, which has no bills. */
+const opening = (amount: number) =>
+  Object.assign(enter('2026-05-31', { acc: '3101', dr: amount }, supplier(amount)), { opening: true });
+
+const named = (month = '2026-06'): string[] =>
+  closeFindings(month).flatMap(({ id, d }) => (id.startsWith('refund') ? (withoutMarks(d).match(/.*? SAR/)?.[0] ?? '') : []));
+
+test('a refund is named from its month on, until its credit note is entered, whenever that is', () => {
+  refund();
+  expect(['2026-05', '2026-06', '2026-07'].map(named)).toEqual([[], ['JV-00001 · 300.00 SAR'], ['JV-00001 · 300.00 SAR']]);
+  credit(260);
+  expect(named()).toEqual(['JV-00001 · 40.00 SAR']);
+  credit(40);
+  expect(named()).toEqual([]);
+});
+
+test('of several refunds, those that still lack a credit note', () => {
+  refund(200, '2026-06-02');
+  credit(200, '2026-06-03');
+  refund();
+  expect(named()).toEqual(['JV-00003 · 300.00 SAR']);
+});
+
+test.each<[what: string, enter: () => unknown, expected: string[]]>([
+  ['beside an unpaid bill', () => [bill(), refund()], ['300.00']],
+  ['of what was paid above the bill', () => [bill(), pay(1300), refund()], []],
+  ['of an advance', () => [pay(300), refund()], []],
+  ['that was cancelled', () => reverseEntry(refund().id), []],
+  ['beside an opening balance', () => [opening(5000), refund()], ['300.00']],
+  ['beside an opening balance that was paid', () => [opening(5000), pay(5000), refund()], ['300.00']],
+  ['beside an opening balance, with its credit note', () => [opening(5000), refund(), credit()], []],
+  ['beside a small opening balance, with its credit note', () => [opening(200), refund(), credit()], []],
+  ['of what was paid above the bill, beside an opening balance', () => [opening(5000), bill(), pay(1300), refund()], []],
+  [
+    'beside purchases without a bill, for which more is owed',
+    () => [enter('2026-06-08', { acc: '5202', dr: 900 }, supplier(900)), pay(300), refund()],
+    [],
+  ],
+  [
+    'in opening balances that were entered by hand',
+    () => enter('2026-06-01', { acc: '1102', dr: 900 }, supplier(300), { acc: '3101', cr: 600 }),
+    [],
+  ],
+])('a refund %s', (_, run, expected) => {
+  run();
+  expect(named().map((text) => text.match(/[\d.,]+(?= SAR)/)?.[0])).toEqual(expected);
+});
