@@ -19,11 +19,12 @@ import {
 import { RETURNED_WITH, returnable } from '../../ledger/stock/returned-goods.ts';
 import { countedAgainst, itemQty, postStockDoc, type StockInput, stockMap, withCost } from '../../ledger/stock/stock.ts';
 import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
-import { fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
+import { fld, follow, inp, type Option, put, sel, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { gate } from '../../tenancy/approvals/approvals.ts';
 import { withDateQuestion } from '../date-question.ts';
 import { partyChoice } from '../first-party.ts';
+import { numberOf } from '../lines/line-columns.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox, redrawLines } from '../lines/lines.ts';
 import { checkLoadPressed, dropLoaded, loadField, redrawSource } from '../lines/load-lines.ts';
@@ -198,9 +199,19 @@ function warehouseFields({ kind, wh, wh2 }: EditedDocument): Html {
   `;
 }
 
-function offsetField(seed: StockSeed): Html {
+/** Goods that are found may have been there when the books began. What is missing is a cost. */
+const usualOffset = ({ lines }: EditedDocument): string =>
+  (lines.some(({ qty }) => numberOf(qty) > 0) && countedAgainst()) || role('inv_adj');
+
+function offsetField(doc: EditedDocument, chosen: string | undefined): Html {
   const accounts = OPT.accs((account) => ['expense', 'equity', 'revenue'].includes(account.type));
-  return fld(L('الحساب المقابل', 'Offset account'), sel('s_acc', accounts, seed.adjAcc ?? countedAgainst() ?? role('inv_adj')));
+  const field = sel('s_acc', accounts, chosen ?? usualOffset(doc), { follows: !chosen });
+  return fld(L('الحساب المقابل', 'Offset account'), field);
+}
+
+/** The proposed offset account of an adjustment follows its quantities. */
+export function followQuantities(): void {
+  if (DOC?.kind === 'adj') follow('s_acc', usualOffset(DOC));
 }
 
 /** Opens the editor of a new document. */
@@ -223,7 +234,7 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
         ${fld(L('التاريخ', 'Date'), inp('s_date', doc.date, { type: 'date' }), '', true)}
         ${warehouseFields(doc)}
         ${(kind === 'dn' || kind === 'adj') && fld(L('المشروع', 'Project'), recordSel('s_proj', OPT.projects(), seed.proj, project, { ph: '—' }))}
-        ${kind === 'adj' && !seed.creditNote && offsetField(seed)}
+        ${kind === 'adj' && !seed.creditNote && offsetField(doc, seed.adjAcc)}
         ${fld(L('البيان', 'Memo'), inp('s_memo', seed.memo), 'span2')}
         ${(kind === 'dn' || kind === 'grn') && ownerField(kind)}
         ${EDITOR_FIELDS('stock', doc)}

@@ -19,6 +19,7 @@ import {
   chooseParty,
   deliveryOf,
   dropOwner,
+  followQuantities,
   loadGoods,
   receiptOfBill,
   returnOf,
@@ -77,6 +78,14 @@ export function install(): void {
       DOC.wh = field.value;
       redrawLines();
     },
+  });
+  ON.wrap('ln', 'offset account', (earlier) => (field, argument, kind) => {
+    earlier(field, argument, kind);
+    if (kind === 'change') followQuantities();
+  });
+  ACT.wrap('lrm', 'offset account', (earlier) => (button, event) => {
+    earlier(button, event);
+    followQuantities();
   });
   ACT.add('inv.view', {
     sdview: (element) => stockDocView(idOf(element)),

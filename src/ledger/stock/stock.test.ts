@@ -140,23 +140,33 @@ test('what each kind of document posts', () => {
   expect([even.je, even.total]).toEqual([undefined, 0]);
 });
 
-test('goods are found against the opening balances until some were bought, or left days ago', () => {
-  const billed = (acc: string) => () => {
+test('a first count finds opening balances for three days, whatever comes and leaves meanwhile', () => {
+  const billed = (acc: string, date = TODAY) => {
     const lines = [{ desc: 'x', qty: 1, price: 10, disc: 0, tax: 'O', acc }];
-    approveBill(saveBill({ ct: 'sup', date: TODAY, lines }).id);
+    approveBill(saveBill({ ct: 'sup', date, lines }).id);
   };
-  const on = (day: string) => () => setClock(() => Date.parse(`${day}T12:00:00Z`));
+  const paid = (acc: string, date = TODAY) =>
+    postVoucher({ kind: 'pay', date, method: '1101', amount: 10, counterAcc: role(acc) });
+  const on = (day: string) => setClock(() => Date.parse(`${day}T12:00:00Z`));
   const opening = role('opening');
+  const find = () => doc('adj', [['PIPE', 2, 5]], { adjAcc: opening });
   const steps: [step: () => unknown, account: string | undefined][] = [
-    [() => doc('adj', [['PIPE', 2, 5]], { adjAcc: opening }), opening],
+    [() => doc('grn', [['PIPE', 9, 5]], { date: TODAY }), opening],
+    [() => billed(role('inventory')), opening],
+    [() => paid('inventory'), opening],
+    [() => doc('adj', [['PIPE', -1]], { date: TODAY }), opening],
     [() => doc('dn', [['PIPE', 1]], { date: TODAY }), opening],
-    [() => doc('trn', [['PIPE', 1]], { wh2: 'WH-02', date: TODAY }), opening],
-    [billed(role('rent')), opening],
-    [() => cancelStockDoc(doc('grn', [['BOLT', 2, 5]]).id), opening],
-    [on('2026-07-18'), opening],
-    [on('2026-07-22'), undefined],
-    [on(TODAY), opening],
-    [billed(role('cogs')), undefined],
+    [() => on('2026-07-19'), undefined],
+    // Goods of longer ago don't end a count that has begun.
+    [() => on('2026-07-18'), opening],
+    [find, opening],
+    [() => on('2026-07-21'), opening],
+    [find, opening],
+    // A shop that counts every night has a first count, too.
+    [() => on('2026-07-22'), undefined],
+    [() => on('2026-07-18'), opening],
+    [() => billed(role('rent')), opening],
+    [() => billed(role('cogs')), undefined],
   ];
   expect(
     steps.map(([step]) => {
@@ -164,9 +174,12 @@ test('goods are found against the opening balances until some were bought, or le
       return countedAgainst();
     }),
   ).toEqual(steps.map(([, account]) => account));
+  const earlier = '2026-07-11';
   for (const buy of [
-    () => doc('grn', [['PIPE', 1, 5]]),
-    () => postVoucher({ kind: 'pay', date: TODAY, method: '1101', amount: 10, counterAcc: role('cogs') }),
+    () => doc('grn', [['PIPE', 1, 5]], { date: earlier }),
+    () => billed(role('inventory'), earlier),
+    () => paid('inventory', earlier),
+    () => paid('cogs'),
   ]) {
     openCompany();
     buy();

@@ -7,7 +7,7 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { joined } from '../books.ts';
-import { addDays, todayISO } from '../dates.ts';
+import { addDays, NO_END, todayISO } from '../dates.ts';
 import { groupedBy } from '../groups.ts';
 import { bill, contact, descendants, item, openBooks, sale, stockDoc, wh } from '../lookups.ts';
 import { fmtQ, r2, r4, SAME_QTY, sum } from '../money.ts';
@@ -16,7 +16,7 @@ import { itemAccs } from '../posting/item-accounts.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { REVERSAL } from '../posting/reversal.ts';
 import { comesIn, countedValue, lineMoves, stockLines } from '../posting/stock-entry.ts';
-import type { Bill, StockDoc, StockDocLine, StockMove, Tracking, Voucher } from '../records.ts';
+import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
 import { accountOfGoods, goodsAccounts, goodsLines, nextReceipt, roundingOf } from './awaited-goods.ts';
 import { withDeliveries } from './former-returns.ts';
 import { averageOf, issueValue, presentCost, valueToAdd } from './issue-value.ts';
@@ -133,28 +133,42 @@ const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking 
 export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
   S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && (kind === 'grn' || isUninvoiced(d)));
 
-/** For how many days a first count may go on while goods are delivered and moved. */
+/** For how many days a first count may go on while goods come in, leave and are moved. */
 const EVENINGS = 3;
 
 /**
- * The account for goods that are found before any were bought: they were there when the books began, and no profit. None when it
- * is the usual one.
+ * The account for goods that a first count finds: they were there when the books began, and no profit. None when it is the
+ * usual one.
  */
 export function countedAgainst(): string | undefined {
   const account = openBooks.role('opening');
-  const costs = S.accounts.flatMap(({ code, direct }) => (direct ? descendants(code) : []));
-  const accounts = [...goodsAccounts(), ...costs];
-  const isPurchase = (document: Readonly<Bill>): boolean =>
-    document.status === 'approved' && !document.opening && goodsLines(document, accounts).length > 0;
-  const isPaid = ({ status, kind, counterAcc = '', lines = [] }: Readonly<Voucher>): boolean =>
-    status === 'posted' && kind === 'pay' && [counterAcc, ...lines.map(({ acc }) => acc)].some((acc) => accounts.includes(acc));
-  // Deliveries and transfers of longer ago say that this is a later count, which finds what was bought without a receipt.
   const since = addDays(todayISO(), -EVENINGS);
-  const isFirst = S.stockDocs.every(
-    ({ kind, date, status, opening, adjAcc }) =>
-      (['dn', 'trn'].includes(kind) && date >= since) || status === 'cancelled' || opening || adjAcc === account,
-  );
-  return isFirst && !S.bills.some(isPurchase) && !S.vouchers.some(isPaid) ? account : undefined;
+  const isBought = (accounts: string[], before = NO_END): boolean =>
+    S.bills.some(
+      (document) =>
+        document.status === 'approved' &&
+        !document.opening &&
+        document.date < before &&
+        goodsLines(document, accounts).length > 0,
+    ) ||
+    S.vouchers.some(
+      ({ status, kind, date, counterAcc = '', lines = [] }) =>
+        status === 'posted' &&
+        kind === 'pay' &&
+        date < before &&
+        [counterAcc, ...lines.map(({ acc }) => acc)].some((acc) => accounts.includes(acc)),
+    );
+  // A count finds what is left of goods that were bought as costs.
+  if (isBought(S.accounts.flatMap(({ code, direct }) => (direct ? descendants(code) : [])))) return undefined;
+
+  const posted = S.stockDocs.filter(({ status }) => status === 'posted');
+  const isFound = ({ opening, adjAcc }: Readonly<StockDoc>): boolean => !!opening || adjAcc === account;
+  // The first count alone matters: a shop that counts every night would never end it.
+  const first = posted.find(isFound);
+  if (first && first.created >= since) return account;
+  // What has moved longer ago says that this is a later count, which finds what was bought without a receipt.
+  const isNew = posted.every((d) => isFound(d) || d.date >= since) && !isBought(goodsAccounts(), since);
+  return isNew ? account : undefined;
 }
 
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
