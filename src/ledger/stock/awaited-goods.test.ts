@@ -9,7 +9,16 @@ import type { Account, Item, ItemCategory, SaleLine, StockDoc } from '../records
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../testing/testing.ts';
-import { assignGoods, inTransit, movedBefore, ownersOf, undelivered, unreceived } from './awaited-goods.ts';
+import {
+  assignGoods,
+  inTransit,
+  movedBefore,
+  ownersOf,
+  priceDifferences,
+  undelivered,
+  unreceived,
+  unreceivedBills,
+} from './awaited-goods.ts';
 import { uninvoicedLines } from './returned-goods.ts';
 import { cancelStockDoc, postStockDoc, type StockInput, stockMap, unbilledDocs } from './stock.ts';
 
@@ -132,6 +141,22 @@ describe('goods that are billed before they come in', () => {
     ]);
     approveBill(draft(['2107'], grn));
     expect([worth(), bal('2107')]).toEqual([[300, 300], 0]);
+  });
+
+  test.each<
+    [what: string, line: [desc: string, qty: number, price: number], received: [qty: number, cost: number], rest: number[]]
+  >([
+    ['a piece of ten is still to come', ['Pipe', 10, 30], [9, 30], [1, 0]],
+    ['all have come at a lower price', ['Pipe', 10, 30], [10, 28], [0, 20]],
+    ['a bill for boxes', ['Pipe', 2, 150], [10, 28], [0, 20]],
+    ['weighed again at the shop', ['Pipe', 12.5, 40], [12.3, 40], [0, 8]],
+    ['half of the weight', ['Pipe', 12.5, 40], [6, 40], [1, 0]],
+    ['half of a bill in one sum', ['Goods', 1, 300], [5, 30], [1, 0]],
+    ['a bill in one sum with its delivery', ['Goods', 1, 320], [10, 30], [0, 20]],
+  ])('what is left of a bill is still to come, or a difference in price: %s', (_, [desc, qty, price], [came, cost], rest) => {
+    const billed = approveBill(saveBill({ ct: 'sup', date, lines: [{ desc, qty, price, tax: 'S', acc: '2107' }] }).id).id;
+    move('grn', came, { billed, lines: [{ item: 'PIPE', qty: came, cost }] });
+    expect([unreceivedBills().length, priceDifferences(TODAY)]).toEqual(rest);
   });
 
   test('a receipt that was entered by itself can be assigned to the bill', () => {

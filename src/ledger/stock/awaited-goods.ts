@@ -200,7 +200,7 @@ export function priceDifferences(to: string): number {
     // A bill that was cancelled later had a receipt then, whose goods cost what it charged.
     const former = !receipts.length && priced.has(document.grn) && stockDoc(document.grn);
     const left = former ? former.total : billed - sum(receipts, ({ total }) => total);
-    const isHere = receipts.length > 0 && (!!document.grn || hasAllPieces(document, receipts));
+    const isHere = receipts.length > 0 && (!!document.grn || hasAllGoods(document, receipts));
     if (left > 0 && !isHere) waiting -= left;
   }
   return r2(waiting - bal(account, { to }));
@@ -210,12 +210,15 @@ export const undeliveredInvoices = (to = '9999'): Stored<Sale>[] =>
   S.sales.filter((invoice) => invoice.date <= to && undelivered(invoice).length > 0);
 
 /**
- * Bills whose goods are missing. When some have come in, the rest may be a difference in cost. It doesn't matter on the
- * account for receipts without a bill, but on an inventory account it is value without stock.
+ * Bills whose goods are missing. When all have come in, the rest is a difference in cost. It doesn't matter on the account for
+ * receipts without a bill, but on an inventory account it is value without stock.
  */
 export function unreceivedBills(to = '9999'): Stored<Bill>[] {
   const accounts = goodsAccounts();
-  const isMissed = (document: Stored<Bill>): boolean => goodsOf(document.id).every(({ adjAcc }) => adjAcc);
+  const isMissed = (document: Stored<Bill>): boolean => {
+    const receipts = goodsOf(document.id);
+    return receipts.every(({ adjAcc }) => adjAcc) || !hasAllGoods(document, receipts);
+  };
   return S.bills.filter((document) => document.date <= to && unreceived(document, accounts) > 0 && isMissed(document));
 }
 
@@ -401,11 +404,28 @@ function shareIn(documents: readonly Stored<StockDoc>[], awaiting: Stored<Sale |
   return Math.abs(pieces) <= SAME_QTY ? 'all' : value > 0 || pieces > 0 ? 'some' : undefined;
 }
 
+/** From this part of its billed quantity on, all of an item that is weighed has come in: fish is weighed again at the shop. */
+const WEIGHED = 0.9;
+
 /** Whether receipts have brought in all pieces of a bill that names its items. The rest of its value is a difference in price. */
 export function hasAllPieces(document: Stored<Bill>, receipts: readonly Stored<StockDoc>[] = goodsOf(document.id)): boolean {
   const billed = billedGoods(document);
-  const received = receipts.flatMap(({ lines, adjAcc }) => (adjAcc ? [] : lines));
-  return billed.every(({ item }) => item) && isWithin(quantitiesOf(billed), quantitiesOf(received));
+  const received = quantitiesOf(receipts.flatMap(({ lines, adjAcc }) => (adjAcc ? [] : lines)));
+  return [...quantitiesOf(billed)].every(([item, qty]) => {
+    const here = received.get(item) ?? 0;
+    const isWeighed = [qty, here].some((pieces) => !Number.isInteger(r4(pieces)));
+    return item && here + SAME_QTY >= qty * (isWeighed ? WEIGHED : 1);
+  });
+}
+
+/** From this part of its value on, all goods of a bill that doesn't name them have come in. */
+const WHOLE = 0.8;
+
+/** Whether the rest of a bill is a difference in price, and nothing that is still to come. */
+function hasAllGoods(document: Stored<Bill>, receipts: readonly Stored<StockDoc>[]): boolean {
+  if (billedGoods(document).every(({ item }) => item)) return hasAllPieces(document, receipts);
+  const billed = sum(goodsLines(document), (line) => lineCalc(line).net);
+  return sum(receipts, ({ total }) => total) >= WHOLE * billed;
 }
 
 /**
