@@ -28,6 +28,7 @@ import { install as management } from '../../management/menu.ts';
 import { saveBom } from '../../management/production/bill-of-materials.ts';
 import { produce } from '../../management/production/production.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
+import { postLandedCosts } from '../../trading/landed-costs/landed-costs.ts';
 import { addScan, createCount, finishCount, postCount } from '../../warehouse/counts/counts.ts';
 import { closeFindings, closeMonth } from './close-checks.ts';
 
@@ -77,6 +78,14 @@ test('amounts and accounts that a supplier has not had before', () => {
   bill('2026-03-20', 3700, '', '5203');
   expect(found('2026-03', 'amt')).toEqual(['amt-1: 3,700.00 against a median of 1,100.00']);
   expect(found('2026-03', 'acc')).toHaveLength(1);
+});
+
+test('goods of a supplier are usual on the inventory account and on that of receipts without a bill', () => {
+  for (const day of ['01', '02', '03']) bill(`2026-02-${day}`, 1000, '', '2107');
+  bill('2026-03-20', 1000, '', '1108');
+  expect(found('2026-03', 'acc')).toEqual([]);
+  bill('2026-04-20', 1000, '', '5203');
+  expect(found('2026-04', 'acc')).toHaveLength(1);
 });
 
 test('balances of an earlier system are not what a supplier usually bills', () => {
@@ -192,6 +201,13 @@ const paySalaries = (counterAcc: string) =>
   ({ kind: 'pay', date: '2026-06-27', method: '1102', amount: 60, counterAcc }) as const;
 const advance = (kind: 'rcpt' | 'pay', date: string) =>
   postVoucher({ kind, ct: kind === 'pay' ? 'sup' : 'cust', date, method: '1102', amount: 60 });
+
+const freight = (): string => {
+  approveBill(bill('2026-06-12', 8, '', '1118'));
+  return moveGoods('grn', '2026-06-10');
+};
+const allocate = (grn: string, date: string) =>
+  postLandedCosts({ date, grns: [grn], basis: 'value', costs: [{ d: 'Freight', acc: '1118', amt: 8 }] });
 
 const lease = (start: string) =>
   lsActivate(
@@ -337,6 +353,7 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
     () => approveBill(bill('2026-06-12', 8, '', '2107', moveGoods('grn', '2026-06-10'))),
     () => post('2026-06-30', '5106', '2107', 2),
   ],
+  ['landed', 'landed', freight, (grn: string) => allocate(grn, '2026-07-03')],
   ['stock', 'stock', () => post('2026-06-10', '1108', '1101', 5), () => post('2026-06-11', '1101', '1108', 5)],
   ['adv-c', 'customers', () => advance('rcpt', '2026-06-10'), () => issueSale(sell())],
   ['adv-s', 'suppliers', () => advance('pay', '2026-06-10'), () => approveBill(bill('2026-06-11', 100))],
@@ -352,6 +369,17 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
   expect(shown()).toEqual([opens]);
   mend(made as never);
   expect(shown()).toEqual([]);
+});
+
+test('import costs wait for goods that are at sea, and for each month its own', () => {
+  const waiting = (month: string) => closeFindings(month).flatMap(({ id, sev, t, d }) => (id === 'landed' ? [sev, t, d] : []));
+  const grn = freight();
+  expect(waiting('2026-06')).toEqual(['warn', expect.stringContaining('8.00 SAR'), expect.stringContaining('1118')]);
+  approveBill(bill('2026-06-20', 60, '', '1108'));
+  expect(waiting('2026-06')).toEqual(['info', expect.anything(), expect.stringMatching('once the goods are here$')]);
+  allocate(grn, '2026-07-03');
+  approveBill(bill('2026-07-12', 5, '', '1118'));
+  expect(['2026-06', '2026-07'].map((month) => waiting(month).length)).toEqual([0, 3]);
 });
 
 test('a closing that was answered "No" is named once, in the month in which it empties the income statement', () => {

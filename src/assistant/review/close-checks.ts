@@ -12,6 +12,7 @@ import { referenceOf } from '../../ledger/documents/bills.ts';
 import { acc, accLabel, contact, item, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, SAME_QTY, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
+import { invAccounts } from '../../ledger/posting/item-accounts.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill, DocTotals, StockDoc } from '../../ledger/records.ts';
 import {
@@ -47,6 +48,7 @@ import { salariesTwice } from './salaries-twice.ts';
 import { storeOrders } from './store-orders.ts';
 import { supplierRefunds } from './supplier-refunds.ts';
 import { takeover } from './takeover-check.ts';
+import { unallocatedCosts } from './unallocated-costs.ts';
 import '../../intake/bank/bank.rules.ts';
 
 /** What should be put right before a month is closed. The checks read the books and change nothing. */
@@ -231,6 +233,10 @@ function unusualAccounts(books: CloseBooks): CloseFinding[] {
       for (const { acc } of lines) if (acc && !(date >= (since.get(acc) ?? NO_END))) since.set(acc, date);
     return { days: purchases.map(({ date }) => date).sort(), since: [...since] };
   });
+  const [received, inventory] = [role('grni'), invAccounts()];
+  /** Goods of one supplier are billed before they come or with their receipt, each on an account of its own. */
+  const isOtherAccountOfGoods = (code: string, usual: readonly string[]): boolean =>
+    code === received ? usual.some((one) => inventory.includes(one)) : inventory.includes(code) && usual.includes(received);
   const accountNames = (codes: readonly string[]): string => listed(codes.map((code) => nm(acc(code)) || code));
   const unusual = bills
     .filter((bill) => isPurchase(bill) && isInMonth(bill))
@@ -239,7 +245,7 @@ function unusualAccounts(books: CloseBooks): CloseFinding[] {
       if (!((days[FEWEST_BILLS - 1] ?? NO_END) < bill.date)) return [];
       const usual = since.flatMap(([code, day]) => (day < bill.date ? [code] : []));
       const own = bill.lines.filter((line) => !line.item && line.acc).map((line) => line.acc);
-      const unknown = [...new Set(own)].filter((code) => !usual.includes(code));
+      const unknown = [...new Set(own)].filter((code) => !usual.includes(code) && !isOtherAccountOfGoods(code, usual));
       return usual.length && unknown.length ? [{ bill, unknown, usual }] : [];
     });
   return unusual.map(({ bill, unknown, usual }, i) => ({
@@ -687,6 +693,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   openStockDocs,
   awaitedGoods,
   pricedDifferently,
+  unallocatedCosts,
   stockDifference,
   storeOrders,
   negativeStock,

@@ -1,0 +1,35 @@
+import { L } from '../../kernel/texts.ts';
+import { balMap } from '../../ledger/balances/balances.ts';
+import { accLabel, openBooks } from '../../ledger/lookups.ts';
+import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
+import { unreceivedBills } from '../../ledger/stock/awaited-goods.ts';
+import { cur } from '../../shell/cells.ts';
+import type { CloseFinding } from './close-finding.ts';
+
+/** Freight and customs of a month that nobody has allocated to the goods, until today. */
+export function unallocatedCosts({ end }: { end: string }): CloseFinding[] {
+  const account = openBooks.role('landed_clr') ?? '';
+  const { dr = 0 } = balMap({ to: end }).get(account) ?? {};
+  const { cr = 0 } = balMap().get(account) ?? {};
+  const waiting = r2(dr - cr);
+  if (waiting <= halfUnit()) return [];
+  const label = accLabel(account);
+  const isAtSea = unreceivedBills(end).length > 0;
+  return [
+    {
+      id: 'landed',
+      sev: isAtSea ? 'info' : 'warn',
+      t: `${L('تكاليف استيراد لم تُوزَّع على البضاعة: ', 'Import costs not allocated to the goods: ')}${fmt(waiting)} ${cur()}`,
+      d: isAtSea
+        ? L(
+            `هي على حساب ${label}، خارج المخزون وتكلفة المبيعات. وزّعها عند وصول البضاعة`,
+            `They wait on ${label}, in neither the stock nor the cost of sales. Allocate them once the goods are here`,
+          )
+        : L(
+            `هي على حساب ${label}، خارج المخزون وتكلفة المبيعات. وزّعها على سندات استلام بضاعتها`,
+            `They wait on ${label}, in neither the stock nor the cost of sales. Allocate them to the receipts of these goods`,
+          ),
+      go: 'landed',
+    },
+  ];
+}
