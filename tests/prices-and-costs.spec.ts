@@ -265,6 +265,14 @@ test('goods that had moved before their invoice or bill are linked to it, and mo
   await page.goto('/local.html#bills');
   await button(page, 'New bill').click();
   await page.getByRole('dialog').getByLabel('Supplier').first().selectOption('sup');
+  await page.getByLabel('Description, line 1').fill('Goods');
+  await page.getByRole('button', { name: 'Account, line 1' }).click();
+  await page.keyboard.type('Inventory');
+  await page.getByRole('option', { name: /1108/ }).click();
+  await page.getByLabel('Price, line 1').fill('600');
+  await button(page, 'Save & approve').click();
+  await expect(page.getByText(/Goods of this supplier are in stock without a bill: .*GRN-00001.*GRN-00002/)).toBeVisible();
+  // The loaded goods take the place of the typed ones.
   for (const no of ['GRN-00001', 'GRN-00002']) await load('From goods receipt', '#b_grn', no);
   await button(page, 'Save as draft').click();
   await page.getByRole('row', { name: /Pipe Works/ }).click();
@@ -278,4 +286,19 @@ test('goods that had moved before their invoice or bill are linked to it, and mo
   await expect(page.getByRole('row', { name: /GRN-0000[12].*Billed/ })).toHaveCount(2);
   await page.goto('/local.html#stock');
   await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('510.00');
+});
+
+test('what is found in new books was there before, and what is missing is a cost', async ({ page }) => {
+  await openBooks(page, 'adjust', { change });
+  await button(page, 'Stock adjustment').click();
+  const offset = page.locator('#s_acc');
+  await expect(offset).toHaveValue('5106');
+  for (const [qty, account] of [
+    ['5', '3102'],
+    ['-5', '5106'],
+  ] as const) {
+    await page.getByLabel('Qty, line 1').fill(qty);
+    await page.getByLabel('Qty, line 1').blur();
+    await expect(offset).toHaveValue(account);
+  }
 });

@@ -3,7 +3,7 @@ import { role, stockDoc } from '../../ledger/lookups.ts';
 import type { BillLine } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
-import { linesOfReceipt, partQuestion } from './bill-editor.ts';
+import { linesOfReceipt, partQuestion, receivedQuestion } from './bill-editor.ts';
 
 test.each<[what: string, asks: boolean, charged: (lines: [BillLine, BillLine]) => BillLine[], rate?: number]>([
   ['all goods', false, (lines) => lines],
@@ -43,4 +43,27 @@ test.each<[what: string, asks: boolean, charged: (lines: [BillLine, BillLine]) =
   const question = partQuestion({ grn: id, lines: charged(loaded as [BillLine, BillLine]) }, rate) ?? '';
   expect(question.startsWith('This bill charges 50 of the 100 pieces received with GRN-00001.')).toBe(asks);
   expect(!!question).toBe(asks);
+});
+
+test.each<[what: string, named: string | undefined, lines: Partial<BillLine>[], rate?: number]>([
+  ['all goods', 'GRN-00001', [{ desc: 'Pipe', qty: 90, price: 10 }]],
+  ['boxes', 'GRN-00001', [{ desc: 'Pipe', qty: 3, price: 330 }]],
+  ['one sum with delivery', 'GRN-00001', [{ desc: 'Goods', qty: 1, price: 950 }]],
+  ['one sum in dollars', 'GRN-00001', [{ desc: 'Goods', qty: 1, price: 240 }], 3.75],
+  ['two deliveries in one sum', 'GRN-00001, GRN-00002', [{ desc: 'Goods', qty: 1, price: 1300 }]],
+  ['goods that are still to come', undefined, [{ desc: 'Bolt', qty: 90, price: 10 }]],
+  ['much more', undefined, [{ desc: 'Goods', qty: 1, price: 9000 }]],
+  ['services', undefined, [{ desc: 'Pipe', qty: 90, price: 10, acc: '5203' }]],
+  ['goods that were billed before they came', undefined, [{ desc: 'Pipe', qty: 90, price: 10, acc: '2107' }]],
+])('a typed bill for %s names the receipts that may have brought them: %s', (_, named, typed, rate) => {
+  openCompany((d) => d.contacts.push({ id: 'other', kind: 'supplier', code: 'S-002', ar: 'آخر', en: 'Other' }));
+  const receive = (ct: string, item: string, qty: number, cost: number) =>
+    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct, lines: [{ item, qty, cost }] });
+  receive('sup', 'PIPE', 90, 10);
+  receive('sup', 'PIPE', 30, 10);
+  receive('sup', 'BOLT', 5, 0);
+  receive('other', 'BOLT', 90, 10);
+  const lines = typed.map((line) => ({ acc: '1108', tax: 'S', ...line })) as BillLine[];
+  const question = receivedQuestion({ ct: 'sup', lines }, rate);
+  expect(question?.match(/GRN-\d+/g)?.join(', ')).toBe(named);
 });

@@ -1,16 +1,18 @@
 import { type Html, html } from '../../kernel/html.ts';
 import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
-import { L, ltr, nm } from '../../kernel/texts.ts';
+import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
 import { approveBill, sameReference, saveBill } from '../../ledger/documents/bills.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum, sumQty } from '../../ledger/money.ts';
+import { invAccounts } from '../../ledger/posting/item-accounts.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { usualTax } from '../../ledger/posting/usual-tax.ts';
 import type { Bill, BillLine, StockDoc } from '../../ledger/records.ts';
-import { goodsLines, hasAllPieces, unreceived } from '../../ledger/stock/awaited-goods.ts';
+import { billedItem, goodsLines, hasAllPieces, unreceived } from '../../ledger/stock/awaited-goods.ts';
+import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { askPlace, asksFirst, closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, follow, inp, type Option, put, v } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
@@ -203,11 +205,46 @@ export function partQuestion({ grn, lines }: Pick<Bill, 'grn' | 'lines'>, rate =
   );
 }
 
+/** By which part of its value a bill may differ from its receipt: prices change, and some receipts are entered with VAT. */
+const OTHER_PRICE = 0.25;
+
+/**
+ * The receipts without a bill that may hold the goods of a typed one: by their items, or by their value if it names them otherwise. It
+ * may count boxes.
+ */
+function receivedBefore(ct: string, goods: readonly BillLine[], value: number): Readonly<StockDoc>[] {
+  const receipts = unbilledDocs('grn').filter((receipt) => receipt.ct === ct && receipt.total > 0);
+  const items = goods.map(billedItem);
+  const named = receipts.filter(({ lines }) => lines.some(({ item }) => items.includes(item)));
+  if (!named.length && items.every(Boolean)) return [];
+  const isWorthIt = (...some: readonly Readonly<StockDoc>[]): boolean =>
+    Math.abs(sum(some, ({ total }) => total) - value) <= OTHER_PRICE * value;
+  const likely = named.length ? named : receipts;
+  const alone = likely.filter((receipt) => isWorthIt(receipt));
+  return alone.length || !(named.length || isWorthIt(...likely)) ? alone : likely;
+}
+
+/** The question about a typed bill whose goods are in stock already: on an inventory account, they would count twice. */
+export function receivedQuestion({ ct, grn, lines }: Pick<Bill, 'ct' | 'grn' | 'lines'>, rate = 1): string | undefined {
+  const goods = grn ? [] : goodsLines({ lines }, invAccounts()).filter(({ from }) => !from);
+  const value = rate * sum(goods, (line) => lineCalc(line).net);
+  const receipts = value > 0 ? receivedBefore(ct, goods, value) : [];
+  if (!receipts.length) return undefined;
+  const numbers = listed(receipts.map(({ no }) => ltr(no)));
+  return L(
+    `لهذا المورد بضاعة دخلت المخزون بلا فاتورة: ${numbers}. إذا كانت هذه فاتورتها فحمّل السند فيها من «من سند استلام»، وإلا حُسبت البضاعة مرتين. هل هذه الفاتورة لبضاعة أخرى؟`,
+    `Goods of this supplier are in stock without a bill: ${numbers}. If this is their bill, load the receipt into it under "From goods receipt", or the goods count twice. Is this bill for other goods?`,
+  );
+}
+
 type AskedBill = Pick<Bill, 'ct' | 'supRef' | 'date' | 'grn' | 'lines'> & { id?: string };
 
-/** Asks before a bill is approved that seems to be entered already, to be for a part of its receipt, or to have got the wrong year. */
+/**
+ * Asks before a bill is approved that seems to be entered already, to be for a part of its receipt or for goods that are in stock, or to
+ * have got the wrong year.
+ */
 export function asksAboutBill(bill: AskedBill, button: HTMLElement, rate?: number): boolean {
-  const question = [duplicateQuestion(bill), partQuestion(bill, rate)].filter(Boolean).join(' ');
+  const question = [duplicateQuestion(bill), partQuestion(bill, rate), receivedQuestion(bill, rate)].filter(Boolean).join(' ');
   return asksFirst(button, withDateQuestion(bill.date, question), L('نعم، اعتمدها', 'Yes, approve it'));
 }
 

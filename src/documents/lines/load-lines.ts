@@ -2,7 +2,8 @@ import { type Html, html } from '../../kernel/html.ts';
 import { redraw } from '../../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { fail, L, ltr } from '../../kernel/texts.ts';
-import { bill, item, role, sale, stockDoc } from '../../ledger/lookups.ts';
+import { bill, item, sale, stockDoc } from '../../ledger/lookups.ts';
+import { goodsAccounts } from '../../ledger/stock/awaited-goods.ts';
 import { CHOICES, lazySel, SHORTEST } from '../../shell/choices.ts';
 import { fld, type Option } from '../../shell/fields.ts';
 import type { Field } from '../../shell/registries.ts';
@@ -60,7 +61,7 @@ export function loadedChanged(field: Field, link: string): void {
   if (!field.value && DOC?.[link as Source['link']]) unlink(DOC, link as Source['link']);
 }
 
-const isGoods = (line: GridLine): boolean => line.acc === role('grni') || item(line.item)?.type === 'stock';
+const isGoods = ({ acc = '', item: id }: GridLine): boolean => goodsAccounts().includes(acc) || item(id)?.type === 'stock';
 
 /**
  * Puts the lines of a delivery or a goods receipt into the edited invoice or bill: first in place of its goods, then beside those
