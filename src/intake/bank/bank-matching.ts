@@ -4,7 +4,7 @@ import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocati
 import { isFx, worthOf } from '../../ledger/documents/exchange.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { openBooks } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import type { Voucher } from '../../ledger/records.ts';
 import { PS } from '../../trading/till/till-settings.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
@@ -12,7 +12,7 @@ import { type BankBookItem, bLinked, isVoid, itemsOn, leftOf } from './bank-book
 import { type Keyword, keywordsOf } from './bank-keywords.ts';
 import { type CardsOnTheWay, cardsOnTheWay, otherPayouts, paymentsFor, payoutsOf, takePayment } from './card-payments.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import { customerOf, isRefund, mayPaySale, namesCards } from './card-sales.ts';
+import { customerOf, isRefund, mayPaySale, namesCards, singlePayments } from './card-sales.ts';
 import { balancesOf } from './matching/account-balances.ts';
 import { type Context, SOURCES } from './matching/bank-sources.ts';
 import { cashBoxes } from './matching/cash-deposits.ts';
@@ -107,13 +107,14 @@ function* findCardSales(
   lines: readonly ReadLine[],
   { account, items }: CardsOnTheWay,
   { found, sideOf }: Context,
+  conf = UNSURE,
 ): Generator<void, void> {
   const sales = new Map<number, BankBookItem[]>();
   for (const item of items) if (!item.entry.reversedBy) addTo(sales, item.amt, item);
   const books = new Map(lines.map(({ line }) => [line.acc, sales]));
   const matches: EntryMatches = { found: new Map(), unsure: new Set() };
   yield* findEntries(lines, { books, sideOf }, matches);
-  for (const [id, sale] of matches.found) found.set(id, { ...sale, kind: 'transfer', acc: account, conf: UNSURE });
+  for (const [id, sale] of matches.found) found.set(id, { ...sale, kind: 'transfer', acc: account, conf });
 }
 
 /** Finds the lines that pay card sales of the till, unless they name a customer or an invoice. */
@@ -127,8 +128,6 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
     cards,
     context,
   );
-  const refunded = new Set([...found.values()].map(({ je }) => je));
-  const left = { ...cards, items: cards.items.filter(({ entry }) => !refunded.has(entry.id)) };
   const unnamed: Readonly<BankLine>[] = [];
   const byCustomer = new Map<string, Readonly<BankLine>[]>();
   for (const read of open) {
@@ -141,14 +140,28 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
     const owes = side.byParty.get(customer)?.some(({ balance }) => balance > 0);
     if (customer && !others.length && !owes) addTo(byCustomer, customer, line);
   }
+  const single = new Set(singlePayments(unnamed));
+  yield* findCardSales(
+    open.filter(({ line }) => single.has(line)),
+    cards,
+    context,
+    0.9,
+  );
+  const taken = new Set([...found.values()].map(({ je }) => je));
+  const left = {
+    ...cards,
+    left: r2(cards.left - sum([...single], ({ id, amt }) => (found.has(id) ? amt : 0))),
+    items: cards.items.filter(({ entry }) => !taken.has(entry.id)),
+  };
   for (const [customer, own] of byCustomer) {
     yield;
     const payouts = payoutsOf(customer, own, left);
     for (const [id, payout] of payouts) found.set(id, payout);
     if (payouts.length) left.items = left.items.filter((item) => customerOf(item) !== customer);
   }
-  const payments = paymentsFor(left, unnamed);
-  for (const line of unnamed) {
+  const together = unnamed.filter(({ id }) => !found.has(id));
+  const payments = paymentsFor(left, together);
+  for (const line of together) {
     yield;
     const waiting = (): BankBookItem[] => {
       const matched = new Set([...found.values()].flatMap(({ je, parts = [] }) => [je, ...parts.map((part) => part.je)]));
@@ -158,7 +171,7 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
     const payment = day && takePayment(line, day, left, waiting);
     if (payment) found.set(line.id, payment);
   }
-  const others = unnamed.filter(({ id }) => !found.has(id));
+  const others = together.filter(({ id }) => !found.has(id));
   for (const [id, payout] of otherPayouts(others, payments, left)) found.set(id, payout);
   // The cashier may have taken a transfer for a card payment.
   yield* findCardSales(

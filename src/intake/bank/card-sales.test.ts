@@ -126,6 +126,17 @@ test('card sales count once, although the bank pays later and keeps a commission
   expect(checkBooks(S)).toEqual([]);
 });
 
+test('what comes from a wallet is for one sale each, unlike a payment that equals a sale by chance', () => {
+  separateCards(BANK);
+  sell(1, 100, 100, 5);
+  sell(2, 300, 6, 7, 198);
+  sell(3, 200, 200, 8);
+  receive([1, 'BENEFITPAY 11', 5], [2, 'BENEFITPAY 12', 6], [2, 'BENEFITPAY 13', 7], [3, 'BENEFITPAY 14', 8]);
+  receive([2, 'KNET 1', 198], [3, 'KNET 2', 493.02], [4, 'KNET 3', 396]);
+  expect(completed(approveConfident(BANK))).toMatchObject({ posted: 7, refused: [] });
+  expect([bal(role('card_clear')), bal(role('bank_chg'))]).toEqual([0, 10.98]);
+});
+
 test('what the bank pays for sales from before the till was used is not taken from later ones', () => {
   separateCards(BANK);
   sell(4, 100);

@@ -177,6 +177,29 @@ export const withoutNumbers = (text: string): string =>
     .replace(/[^\p{L}]+/gu, ' ')
     .trim();
 
+/** What the payments of one payer have in common. */
+const textKey = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, withoutNumbers(bNorm(desc)));
+
+const saleKey = (date: string, amount: number): string => joined(date, String(amount));
+
+/**
+ * Which payments are for a single sale each, as those from a wallet are. One for several sales may equal another sale by chance: most
+ * payments with its text have to have the day and the amount of a sale.
+ */
+export function singlePayments(lines: readonly Readonly<BankLine>[]): Readonly<BankLine>[] {
+  const payments = lines.filter((line) => isCardPayment(line));
+  const [first = ''] = payments.map(({ date }) => date).sort();
+  if (!first) return [];
+  const sales = new Set(cardItems().map(({ entry, amt }) => saleKey(entry.date, amt)));
+  const isSale = ({ date, amt }: Readonly<BankLine>): boolean => sales.has(saleKey(date, amt));
+  const byText = new Map<string, Readonly<BankLine>[]>();
+  const earlier = S.bankLines.filter((line) => line.date >= addDays(first, -31) && isCardPayment(line));
+  for (const line of new Map([...earlier, ...payments].map((line) => [line.id, line])).values())
+    addTo(byText, textKey(line), line);
+  const areSingle = (own: readonly Readonly<BankLine>[]): boolean => own.filter(isSale).length >= own.length * MOST_OF_THEM;
+  return payments.filter((line) => isSale(line) && areSingle(byText.get(textKey(line)) ?? []));
+}
+
 function soldBetween(sales: ReadonlyMap<string, number>, from: string, to: string): number {
   let sold = 0;
   for (const [date, amount] of sales) if (date > from && date < to) sold += amount;
@@ -206,10 +229,7 @@ export function cardPayments(lines: readonly Readonly<BankLine>[]): Readonly<Ban
   const sales = salesByDay(lines);
   if (!sales.size || areForSales(paidDays(byText, sales), sales)) return byText;
   const byPayer = new Map<string, Readonly<BankLine>[]>();
-  for (const line of lines) {
-    const text = bNorm(line.desc);
-    if (mayPaySale(line, text)) addTo(byPayer, joined(line.acc, withoutNumbers(text)), line);
-  }
+  for (const line of lines) if (mayPaySale(line, bNorm(line.desc))) addTo(byPayer, textKey(line), line);
   const companies = [...byPayer.values()].filter((own) => isPaymentCompany(own, sales));
   return [...new Set([...byText, ...companies.flat()])];
 }
