@@ -28,7 +28,17 @@ import {
   withoutZeros,
 } from './matching/entry-matches.ts';
 import { type Direction, FEW, findSums } from './matching/entry-sums.ts';
-import { addTo, isNamed, namedIn, type ReadLine, readLine, type Side, sideFor, usedByOthers } from './matching/line-names.ts';
+import {
+  addTo,
+  isNamed,
+  namedIn,
+  partiesIn,
+  type ReadLine,
+  readLine,
+  type Side,
+  sideFor,
+  usedByOthers,
+} from './matching/line-names.ts';
 import { findOtherPayers, MOST_OFF_TRANSFER } from './matching/other-payers.ts';
 import { findTaxes, TAX_ROLES } from './matching/owed-taxes.ts';
 import { addCredit, openCredits } from './matching/refunds.ts';
@@ -304,8 +314,14 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
     return lines.filter(({ line }) => !suggestions.get(line.id));
   }
   // A payment that names its document or has its amount gets it, also when an earlier one of the party could take it.
-  const rank = ({ line: { amt }, documents }: ReadLine): number =>
-    documents.length ? 0 : context.sideOf(amt).byAmount.has(Math.abs(amt)) ? 1 : 2;
+  // A refund may be of what came on the same statement.
+  const rank = (read: ReadLine): number => {
+    const { line, text, documents } = read;
+    const side = context.sideOf(line.amt);
+    if (documents.length) return 0;
+    if (!isNamed(read, side) && partiesIn(text, context.credits).length) return 3;
+    return side.byAmount.has(Math.abs(line.amt)) ? 1 : 2;
+  };
   const rest = yield* suggest(read.sort((a, b) => rank(a) - rank(b)));
   // Of several documents with the amount of a line, only one may be left now.
   const unknown = yield* suggest(rest);

@@ -9,7 +9,7 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { can } from '../../tenancy/rights.ts';
 import type { BankLine } from './bank.rules.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import { areWhole, type Paid, paidDays } from './card-sales.ts';
+import { areWhole, type Paid, paidDays, REMEMBERED } from './card-sales.ts';
 
 /**
  * What the bank has kept of payments on these dates. Where other money was among them, such as an invoice that was paid by card, it is
@@ -30,7 +30,7 @@ function keptOf({ st, acc }: Readonly<BankLine>, account: string): Pick<VoucherI
     own === acc && status !== 'ignored' && sug?.acc === account && !sug.je && sug.fee === undefined;
   const payments = S.bankLines.filter(isPayment);
   const dates = payments.flatMap((line) => (line.st === st ? [line.date] : [])).sort();
-  const since = addDays(dates[0] ?? '', -31);
+  const since = addDays(dates[0] ?? '', -REMEMBERED);
   const paid = paidDays(payments.filter(({ date }) => date >= since));
   return { date: dates.at(-1) ?? '', amount: keptOn(new Set(dates), paid) };
 }

@@ -18,6 +18,7 @@ import {
   MOST_KEPT,
   type Paid,
   paidDays,
+  REMEMBERED,
   salesByDay,
   withoutNumbers,
 } from './card-sales.ts';
@@ -79,7 +80,7 @@ function leftOutBy(days: readonly Paid[], sales: ReadonlyMap<string, number>): M
 export function paymentsFor({ items }: CardsOnTheWay, unnamed: readonly Readonly<BankLine>[]): CardPayments {
   const renewed = new Set(unnamed.map(({ id }) => id));
   const [first = ''] = unnamed.map(({ date }) => date).sort();
-  const since = addDays(first, -31);
+  const since = addDays(first, -REMEMBERED);
   const earlier = S.bankLines.filter(({ id, date, sug }) => date >= since && !sug?.ct && !sug?.je && !renewed.has(id));
   const payments = cardPayments([...earlier, ...unnamed.map((line) => ({ ...line, sug: null }))]);
   const sales = salesByDay(payments, items);

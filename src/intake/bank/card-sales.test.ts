@@ -43,7 +43,12 @@ const matchAgain = (): void => storeSuggestions(completed(suggestionsFor(S.bankL
 type Line = [day: number, desc: string, amt: number];
 
 function receiveOn(account: string, ...lines: Line[]): void {
-  const drafts = lines.map(([day, desc, amt]) => ({ date: `2026-07-${String(day).padStart(2, '0')}`, desc, ref: '', amt }));
+  const drafts = lines.map(([day, desc, amt]) => ({
+    date: new Date(Date.UTC(2026, 6, day)).toISOString().slice(0, 10),
+    desc,
+    ref: '',
+    amt,
+  }));
   addStatement(newLines(account, drafts), { name: 'july.csv' });
   matchAgain();
 }
@@ -205,6 +210,19 @@ test('a payment company is known by what it pays, also to another bank than the 
   ]);
   completed(approveConfident(second));
   expect([BANK, second, cards, role('bank_chg')].map((account) => bal(account))).toEqual([0, 742.5, 70, 7.5]);
+});
+
+test.each([
+  [60, 0.9],
+  [120, undefined],
+])('after a break of %d days, a payment company is known: %s', (days, conf) => {
+  const second = days + 4;
+  separateCards(BANK);
+  for (const day of [1, 2, 3, second]) sell(day, 100 * day);
+  receive([2, 'FROM LUMINA 1', 99], [3, 'FROM LUMINA 2', 198], [4, 'FROM LUMINA 3', 297]);
+  completed(approveConfident(BANK));
+  receive([second + 1, 'FROM LUMINA 4', 99 * second]);
+  expect(S.bankLines.at(-1)?.sug?.conf).toBe(conf);
 });
 
 test('a payment company that pays foreign cards later is known by the total, unlike a customer who pays as much', () => {

@@ -53,6 +53,8 @@ export const MOST_KEPT = 0.04;
 /** The days from the last sale to its payment, the usual one first. */
 const DELAYS = [1, 0, 2, 3];
 const LONGEST_BREAK = 7;
+/** For how many days payments are remembered: shops close in summer. */
+export const REMEMBERED = 92;
 
 export interface Paid {
   date: string;
@@ -193,7 +195,7 @@ export function singlePayments(lines: readonly Readonly<BankLine>[]): Readonly<B
   const sales = new Set(cardItems().map(({ entry, amt }) => saleKey(entry.date, amt)));
   const isSale = ({ date, amt }: Readonly<BankLine>): boolean => sales.has(saleKey(date, amt));
   const byText = new Map<string, Readonly<BankLine>[]>();
-  const earlier = S.bankLines.filter((line) => line.date >= addDays(first, -31) && isCardPayment(line));
+  const earlier = S.bankLines.filter((line) => line.date >= addDays(first, -REMEMBERED) && isCardPayment(line));
   for (const line of new Map([...earlier, ...payments].map((line) => [line.id, line])).values())
     addTo(byText, textKey(line), line);
   const areSingle = (own: readonly Readonly<BankLine>[]): boolean => own.filter(isSale).length >= own.length * MOST_OF_THEM;

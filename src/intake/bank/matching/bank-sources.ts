@@ -103,7 +103,8 @@ const fromNameOrAmount: Source = ({ line, text }, { sideOf, credits }) => {
   }
   const [only, ...others] = sameAmount;
   // A refund names a customer, and is no payment to a supplier who is owed as much.
-  if (!only || others.length || partiesIn(text, credits).length) return undefined;
+  const mayBeRefund = (): boolean => partiesIn(text, credits).some(({ id }) => credits.left.has(id));
+  if (!only || others.length || mayBeRefund()) return undefined;
   return {
     kind,
     ct: only.document.ct,

@@ -62,6 +62,21 @@ test('what a supplier pays without a credit is a refund when the text says so, o
   expect(kindOf(900, 'TRF FROM OLD HARBOUR STEEL')).toBe('refund');
 });
 
+test('what a new customer gets back may have come on the same statement, also when the last lines come first', () => {
+  S.contacts.push({ id: 'nova', kind: 'customer', code: 'C-3', ar: '', en: 'Nova Palm Decor' });
+  const lines = newLines(BANK, [
+    { date: '2026-07-20', desc: 'TRF TO NOVA PALM DECOR', ref: '', amt: -300 },
+    { date: '2026-07-21', desc: 'TRF TO NOVA PALM DECOR', ref: '', amt: -300 },
+    { date: '2026-07-03', desc: 'TRF FROM NOVA PALM DECOR', ref: '', amt: 500 },
+  ]);
+  const kinds = [...completed(suggestionsFor(lines)).entries()].map(([id, sug]) => [id, sug?.kind]);
+  expect(Object.fromEntries(kinds)).toEqual({
+    [lines[0]?.id ?? '']: 'refund',
+    [lines[1]?.id ?? '']: undefined,
+    [lines[2]?.id ?? '']: 'customer_receipt',
+  });
+});
+
 test('a refund waits for its approval', () => {
   S.approvalRules = [{ id: 'jv', type: 'jv', enabled: true, min: 0, roles: ['cfo'] }] as never;
   for (const decide of [rejectRequest, approveRequest]) {

@@ -18,7 +18,7 @@ export interface Credits extends Names<Contact> {
 
 export function* openCredits(): Generator<void, Credits> {
   const left = new Map([...contactBals()].map(([id, balance]) => [id, -balance]));
-  return { ...(yield* namesOf(S.contacts.filter(({ id }) => left.has(id)))), left };
+  return { ...(yield* namesOf(S.contacts)), left };
 }
 
 /** A receipt or a payment that is proposed adds to the credit of its party. */
