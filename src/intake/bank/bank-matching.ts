@@ -39,6 +39,7 @@ import {
   sideFor,
   usedByOthers,
 } from './matching/line-names.ts';
+import { findPayouts, linksAccount } from './matching/link-payouts.ts';
 import { findOtherPayers, MOST_OFF_TRANSFER } from './matching/other-payers.ts';
 import { findTaxes, TAX_ROLES } from './matching/owed-taxes.ts';
 import { addCredit, openCredits } from './matching/refunds.ts';
@@ -83,7 +84,12 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
     sideOf: (amount) => sides.get(amount > 0) as Side,
     books,
     balances: yield* balancesOf(
-      [...cashBoxes(), ...['sal_pay', ...TAX_ROLES].map(openBooks.role), ...S.employees.map(({ accs }) => accs?.cur)],
+      [
+        ...cashBoxes(),
+        linksAccount(),
+        ...['sal_pay', ...TAX_ROLES].map(openBooks.role),
+        ...S.employees.map(({ accs }) => accs?.cur),
+      ],
       lines,
     ),
     staff: yield* staffNames(),
@@ -325,6 +331,7 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
   const rest = yield* suggest(read.sort((a, b) => rank(a) - rank(b)));
   // Of several documents with the amount of a line, only one may be left now.
   const unknown = yield* suggest(rest);
+  yield* findPayouts(unknown, context);
   yield* findOtherPayers(unknown, context);
   yield* findTaxes(unknown, context);
   yield* suggest(unknown.filter(({ line }) => context.found.has(line.id)));

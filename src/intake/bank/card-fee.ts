@@ -41,7 +41,8 @@ function keptOf({ st, acc }: Readonly<BankLine>, account: string): Pick<VoucherI
  */
 export function enterCardFee(line: Readonly<BankLine>): void {
   const { id, st, date, sug } = line;
-  const [account, counterAcc] = [openBooks.role(CARD_ROLE), openBooks.role('bank_chg')];
+  const account = sug?.fee === undefined ? openBooks.role(CARD_ROLE) : sug.acc;
+  const counterAcc = openBooks.role('bank_chg');
   if (!account || !counterAcc || sug?.acc !== account || sug.je || !can('purch.create')) return;
   const cardFee = sug.fee === undefined ? st : id;
   const isFee = (voucher: unknown): boolean => (voucher as Partial<Voucher> | null)?.cardFee === cardFee;
@@ -54,7 +55,7 @@ export function enterCardFee(line: Readonly<BankLine>): void {
     ...kept,
     method: account,
     counterAcc,
-    memo: L('عمولة البنك على مبيعات البطاقات', "The bank's commission on card sales"),
+    memo: L('العمولة المخصومة من مدفوعات البطاقات', 'The commission taken off card payments'),
     cardFee,
   };
   gate('vouchers', fee, fee.memo ?? '', () => postVoucher(fee));
