@@ -4,7 +4,6 @@ import { addDays } from '../../../ledger/dates.ts';
 import { openBooks, sale } from '../../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../../ledger/money.ts';
 import type { Voucher } from '../../../ledger/records.ts';
-import { payAcc } from '../../../trading/collecting/payment-links.ts';
 import type { BankLine } from '../bank.rules.ts';
 import { inDateOrder } from '../bank-book.ts';
 import { MOST_KEPT, mayPaySale } from '../card-sales.ts';
@@ -13,6 +12,7 @@ import { type AccountBalances, leftFor, takeFrom } from './account-balances.ts';
 import type { Context } from './bank-sources.ts';
 import { UNSURE } from './entry-matches.ts';
 import { isNamed, type ReadLine } from './line-names.ts';
+import '../../../trading/collecting/payment-links.rules.ts';
 
 /** Finds what the payment gateway pays out for invoices that customers have paid by link: some receipts in a row, less its fee. */
 
@@ -23,7 +23,7 @@ const MOST_LISTED = 5;
 type Receipt = Readonly<Voucher>;
 
 /** The account on which payments by link are entered. */
-export const linksAccount = (): string | undefined => payAcc() || openBooks.role('pay_clear');
+export const linksAccount = (): string | undefined => S.settings.pay?.acc || openBooks.role('pay_clear');
 
 /**
  * The receipts in a row that come to a payout and the fees that the gateway has told. Where it has told none, the first ones that come
