@@ -27,6 +27,7 @@ import {
   UNSURE,
   withoutZeros,
 } from './matching/entry-matches.ts';
+import { findParts } from './matching/entry-parts.ts';
 import { type Direction, FEW, findSums } from './matching/entry-sums.ts';
 import {
   addTo,
@@ -311,6 +312,7 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
   yield* findReturned(read, context);
   yield* findCardPayments(read, context);
   context.waiting = yield* findSums(read, context, NEAR);
+  yield* findParts(read, context, context.waiting);
   const suggestions = new Map<string, BankSuggestion | null>();
   function* suggest(lines: readonly ReadLine[]): Generator<void, ReadLine[]> {
     for (const each of lines) {

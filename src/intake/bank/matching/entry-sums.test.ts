@@ -1,12 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { completed } from '../../../kernel/steps.ts';
-import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../../../ledger/documents/vouchers.ts';
 import { openCompany, post } from '../../../ledger/testing/testing.ts';
 import { newLines } from '../bank-import.ts';
 import { suggestionsFor } from '../bank-matching.ts';
 
-const [CASH, BANK] = ['1101', '1102'];
+const BANK = '1102';
 
 beforeEach(() => {
   openCompany((d) => {
@@ -52,32 +51,4 @@ test.each<[text: string, amount: number, narrative: string, taken: number[], con
   // The bank pays the till in its own way.
   receive(4, [400, 31], { pos: 'card' });
   expect(found([amount, narrative])).toEqual([[taken, confidence]]);
-});
-
-test('an entry may stand for several lines of a day, between which the bank has charged fees', () => {
-  post('2026-07-03', '2104', BANK, 900);
-  const lines = found([-50, 'PURCHASE'], [-600, 'SALEM'], [-1, 'TRF FEE'], [-300, 'OMAR'], [-1, 'TRF FEE']);
-  expect(lines).toEqual([
-    [[], undefined],
-    [[-600], 0.75],
-    [[], 0.88],
-    [[-300], 0.75],
-    [[], 0.88],
-  ]);
-});
-
-test.each<[what: string, enter: () => unknown, invoices: number[], narrative: string, amounts: number[], isShared: boolean]>([
-  ['cash that a machine took in parts', () => post('2026-07-04', BANK, CASH, 250), [], 'CDM DEPOSIT', [100, 100, 50], true],
-  ['cash, and other money of as much', () => post('2026-07-04', BANK, '4101', 150), [], 'CDM DEPOSIT', [100, 50], false],
-  ['a customer', () => receive(5, [700], { ct: 'noor' }), [], 'نور', [400, 300], true],
-  ['a customer, one for an invoice', () => receive(5, [700], { ct: 'noor' }), [700, 300], 'نور', [400, 300], false],
-  ['a supplier', () => receive(5, [700], { kind: 'pay', ct: 'sup' }), [], 'SUPPLIER', [-400, -300], true],
-])('an entry may stand for several lines: %s', (_, enter, invoices, narrative, amounts, isShared) => {
-  enter();
-  for (const price of invoices) {
-    const sold = [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z' as const, acc: '4101' }];
-    issueSale(saveSale({ ct: 'noor', date: '2026-07-01', lines: sold }).id);
-  }
-  const lines = found(...amounts.map((amount): [number, string] => [amount, narrative]));
-  expect(lines.map(([taken]) => taken)).toEqual(amounts.map((amount) => (isShared ? [amount] : [])));
 });

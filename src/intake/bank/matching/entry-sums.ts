@@ -5,14 +5,13 @@ import { fmt, r2, smallestUnit, sum } from '../../../ledger/money.ts';
 import type { BankPart } from '../bank.rules.ts';
 import type { BankBookItem } from '../bank-book.ts';
 import { isCardPayment, MOST_KEPT } from '../card-sales.ts';
-import { fromNarrative } from './bank-patterns.ts';
-import { cashBoxes, isCashDeposit } from './cash-deposits.ts';
-import { chequeOf, DAYS, type EntryMatches, UNSURE } from './entry-matches.ts';
+import { isCashDeposit } from './cash-deposits.ts';
+import { chequeOf, type EntryMatches, UNSURE } from './entry-matches.ts';
 import { addTo, namedIn, type ReadLine, type Side } from './line-names.ts';
 
 /**
- * Finds lines that stand for several entries, such as the card payments of a day, and entries for which the bank shows several
- * lines, such as salaries. Among many amounts, some come to anything by chance: only those in a row count.
+ * Finds lines that stand for several entries, such as the card payments of a day. Among many amounts, some come to anything by
+ * chance: only those in a row count.
  */
 
 /** What lines are compared with, and the entries that were found for them so far. */
@@ -26,8 +25,6 @@ export interface Compared extends EntryMatches {
 const BEFORE = 4;
 /** Among more entries than these, some in a row come to any amount: only whole days count. */
 export const FEW = 30;
-/** The most lines for one entry. */
-const MOST_LINES = 100;
 
 /** Amounts of fewer units than these, whatever the unit, are too round to tell payments apart. */
 const ROUND = 500;
@@ -93,6 +90,12 @@ export class Waiting {
     const groups = this.#around.get(key) ?? Array.from({ length: before + 1 + after }, dayOf);
     this.#around.set(key, groups);
     return groups;
+  }
+
+  /** What is on the days from a date to another. */
+  between(account: string, direction: Direction, party: string, from: string, to: string): BankBookItem[] {
+    const days = this.#days.get(joined(account, String(direction), party)) ?? [];
+    return [...days].flatMap(([date, { items }]) => (date >= from && date <= to ? items : []));
   }
 
   use(account: string, used: readonly BankBookItem[]): void {
@@ -178,70 +181,10 @@ function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, wait
   }
 }
 
-/**
- * Payments that the bank shows one by one and the books have as one: salaries, cash that a machine has taken in parts, and what one
- * party has paid or was paid in several transfers because of their limit. A cheque is one line.
- */
-function* findShared(lines: readonly ReadLine[], { found, sideOf }: Compared, waiting: Waiting): Generator<void, void> {
-  const groups = new Map<string, ReadLine['line'][]>();
-  for (const read of lines) {
-    yield;
-    const { line, text } = read;
-    if (found.has(line.id) || fromNarrative(text, -line.amt)?.kind === 'bank_fee') continue;
-    const { parties, documents, isAwaited } = namedIn(read, sideOf(line.amt));
-    const [party = '', ...others] = parties;
-    const isKnown = party || isCashDeposit(line.amt, text);
-    // A document of just this amount may wait for a line that says where its money comes from.
-    if (documents.size || others.length || (isKnown ? isAwaited : line.amt > 0)) continue;
-    addTo(groups, joined(line.acc, line.date, line.amt > 0 ? 'in' : 'out', party), line);
-  }
-  const boxes = cashBoxes();
-  for (const [key, paid] of groups) {
-    const [account = '', date = '', direction, party = ''] = parted(key);
-    const isIn = direction === 'in';
-    const isMeant = ({ entry: { lines } }: BankBookItem): boolean =>
-      isIn && !party ? lines.some(({ acc }) => boxes.includes(acc)) : !!party || !lines.some(({ ct }) => ct);
-    const entered = new Map(
-      waiting
-        .around(account, isIn, party, date, DAYS, DAYS)
-        .flatMap(({ items }) => items)
-        .filter(isMeant)
-        .map((item) => [Math.abs(item.amt), item]),
-    );
-    const most = Math.max(...entered.keys());
-    for (let from = 0; from < paid.length && entered.size; from++) {
-      yield;
-      let total = Math.abs(paid[from]?.amt ?? 0);
-      for (let end = from + 2; end <= Math.min(paid.length, from + MOST_LINES) && total < most; end++) {
-        total = r2(total + Math.abs(paid[end - 1]?.amt ?? 0));
-        const item = entered.get(total);
-        if (!item) continue;
-        const { entry, amt, of = amt } = item;
-        const whole = fmt(Math.abs(of));
-        for (const line of paid.slice(from, end))
-          found.set(line.id, {
-            kind: 'match',
-            je: entry.id,
-            parts: [{ je: entry.id, amt: line.amt, of }],
-            src: 'book',
-            conf: UNSURE,
-            why: `جزء من قيد موجود بمبلغ ${whole} · ${entry.date}`,
-            whyEn: `A part of an existing entry of ${whole} · ${entry.date}`,
-          });
-        waiting.use(account, [item]);
-        entered.delete(total);
-        from = end - 1;
-        break;
-      }
-    }
-  }
-}
-
 /** Gives what is left, from `days` before the first line to `days` after the last one. */
 export function* findSums(lines: readonly ReadLine[], context: Compared, days: number): Generator<void, Waiting> {
   const dates = lines.map(({ line }) => line.date).sort();
   const waiting = yield* Waiting.in(context, addDays(dates[0] ?? '', -days), addDays(dates.at(-1) ?? '', days));
   yield* findRows(lines, context, waiting);
-  yield* findShared(lines, context, waiting);
   return waiting;
 }
