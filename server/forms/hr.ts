@@ -88,6 +88,7 @@ const attendanceDay = formOf<AttendanceDay>()({
   src: z.literal('ess').nullish(),
   byHr: maybe.flag,
   replacedOut: maybe.time,
+  replacedIn: maybe.time,
   inSite: maybe.text,
   outSite: maybe.text,
   inDist: maybe.amount,

@@ -149,6 +149,8 @@ export interface AttendanceDay {
   byHr?: boolean;
   /** The clock-out that human resources have replaced: the next file may have it again. */
   replacedOut?: string;
+  /** The clock-in that they have replaced, which is no clock-out when the next file has it as the only time. */
+  replacedIn?: string;
   inSite?: string;
   outSite?: string;
   inDist?: number;

@@ -114,15 +114,17 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
 
   /**
    * The minutes at which somebody came and left. A single time may be that of either, whatever the clock has noted: the nearer end
-   * of the shift tells. Who has clocked in today is still at work.
+   * of the shift tells. So may a clock-in that human resources have replaced. Who has clocked in today is still at work.
    */
   const presence = (day: AttendanceDay, date: string, start?: number, end?: number): (number | undefined)[] => {
-    const [came, out] = [day.in, day.out].map(mins);
-    const left = Math.abs((out ?? Number.NaN) - (came ?? Number.NaN)) <= REPEATED ? undefined : out;
+    const [came, out, replaced] = [day.in, day.out, day.replacedIn].map(mins);
+    const isNearStart = (time: number): boolean => time - (start ?? 0) < (end ?? 1440) - time;
+    const isRepeated = (time = Number.NaN): boolean => Math.abs((out ?? Number.NaN) - time) <= REPEATED;
+    const left = isRepeated(came) || (isRepeated(replaced) && isNearStart(replaced ?? 0)) ? undefined : out;
     const single = came ?? left ?? 0;
     const isSingle = (came === undefined) !== (left === undefined) && !(day.in && date === today);
     if (!isSingle || start === undefined || end === undefined) return [came, left];
-    return single - start < end - single ? [came, undefined] : [undefined, single];
+    return isNearStart(single) ? [came, undefined] : [undefined, single];
   };
 
   /** The minutes that are missing at the start and at the end of a shift. */

@@ -440,6 +440,36 @@ describe('what a day costs', () => {
       () => [upload('01,08:00,17:30'), save('2026-07-01', { in: '08:00', out: '12:00' }), upload('01,08:00,17:30')],
     ],
     [
+      'a clock-in that was corrected, as the only time of the next file',
+      '01',
+      { in: '08:00', late: 0, early: 0 },
+      () => [upload('01,09:40,09:44'), save('2026-07-01', { in: '08:00' }), upload('01,09:40,09:44')],
+    ],
+    [
+      'a clock-in that was corrected beside the same clock-out',
+      '01',
+      { late: 0, early: 0 },
+      () => [upload('01,09:40,09:40'), save('2026-07-01', { in: '08:00', out: '09:40' })],
+    ],
+    [
+      'an afternoon that was noted as the clock-in, and corrected',
+      '01',
+      { late: 0, early: 0 },
+      () => [upload('01,15:00,15:00'), save('2026-07-01', { in: '08:00' }), upload('01,15:00,15:00')],
+    ],
+    [
+      'a clock-in that was added to a single clock-out',
+      '01',
+      { late: 0, early: 120 },
+      () => [upload('01,15:00,15:00'), save('2026-07-01', { in: '08:00', out: '15:00' }), upload('01,15:00,15:00')],
+    ],
+    [
+      'somebody who left at the time that was noted as the clock-in',
+      '01',
+      { late: 0, early: 420 },
+      () => [upload('01,10:00,'), save('2026-07-01', { in: '08:00', out: '10:00' }), upload('01,10:00,10:00')],
+    ],
+    [
       'a later clock-out in the next file',
       '01',
       { in: '08:00', out: '17:05' },

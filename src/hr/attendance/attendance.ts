@@ -49,12 +49,16 @@ export const saveDay = operation('saveDay', (employeeId: string, date: string, d
   if (day.in && day.out && day.out < day.in && !isNight) fail('وقت الانصراف قبل الحضور', 'Clock out is before clock in');
 
   const isEntered = !!day.in && (day.in !== stored.in || stored.byHr);
-  const replacedOut = day.out && (stored.replacedOut || (day.out !== stored.out && stored.out));
+  const hasNewOut = !!day.out && day.out !== stored.out;
+  const replacedOut = day.out && (stored.replacedOut || (hasNewOut && stored.out));
+  // Who enters a clock-out knows when somebody left, which may be at the time that was noted as the clock-in.
+  const replacedIn = day.in && !hasNewOut && (stored.replacedIn || (day.in !== stored.in && stored.in));
   attSet(employeeId, date, {
     ...day,
     ot: day.ot || '',
     byHr: day.st === 'P' || isEntered || '',
     replacedOut: replacedOut || '',
+    replacedIn: replacedIn || '',
   });
   const isPaid = S.payrolls.some(
     ({ status, period, lines }) => status === 'posted' && period === ymOf(date) && lines.some(({ emp }) => emp === employeeId),

@@ -280,10 +280,11 @@ const minutesAfter = (came: string, time: string): number => ((mins(time) ?? 0) 
  */
 function withStored(d: CompanyData, day: ClockDay): ClockDay {
   const stored = attRec(d, day.emp, ymOf(day.date))?.days[day.date.slice(8)] ?? {};
-  const { in: came = '', out = '', src, byHr, replacedOut } = stored;
+  const { in: came = '', out = '', src, byHr, replacedOut, replacedIn } = stored;
   const isCorrected = !!byHr && !!came;
   if (isCorrected || replacedOut) {
-    const both = joined({ ...day, out: day.out === replacedOut ? '' : day.out }, { ...day, in: came, out });
+    const isReplaced = day.out === replacedOut || (!out && day.out === replacedIn);
+    const both = joined({ ...day, out: isReplaced ? '' : day.out }, { ...day, in: came, out });
     return isCorrected ? { ...both, in: came } : both;
   }
   if (src === 'ess') return joined(day, { ...day, in: came, out });
