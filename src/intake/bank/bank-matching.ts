@@ -275,7 +275,11 @@ const wasUndone = ({ id }: Readonly<BankLine>, { kind, ct = '', acc = '' }: Bank
 function bSuggest(read: ReadLine, context: Context): BankSuggestion | undefined {
   const { line, documents } = read;
   let suggestion: BankSuggestion | undefined;
-  for (const source of SOURCES) suggestion ??= source(read, context);
+  for (const source of SOURCES) {
+    suggestion ??= source(read, context);
+    // A rule that has entered the line on a wrong account would do so again.
+    if (suggestion?.src === 'rule' && !suggestion.ct && wasUndone(line, suggestion)) suggestion = undefined;
+  }
   suggestion = withoutRepeat(read, suggestion, context);
   if (!suggestion) return undefined;
   const side = context.sideOf(line.amt);

@@ -306,8 +306,8 @@ function reopen(line: Readonly<BankLine>): void {
   const record = keep(line);
   record.status = 'open';
   delete record.how;
-  // The entry no longer stands: it is not to be matched again.
-  if (first && record.sug?.kind === 'match') record.sug = null;
+  // The entry no longer stands: it is not to be matched again. What the user has chosen was wrong.
+  if (first && (record.sug?.kind === 'match' || record.sug?.src === 'user')) record.sug = null;
   // What was cancelled may have been wrong: bulk approval is not to enter it again.
   if (record.sug) record.sug = { ...record.sug, conf: Math.min(UNSURE, record.sug.conf ?? 0) };
   if (!own || own.reversedBy) return;

@@ -496,10 +496,12 @@ describe('suggestions', () => {
       { amt: -90, desc: 'TRF FEE 1' },
       { amt: -80, desc: 'TRF FEE 2' },
     ]) as BankLine[];
-    bPost(route(lines[0], { kind: 'expense', acc: '5202' }));
+    const wrong = { kind: 'expense', acc: '5202' };
+    bPost(route(lines[0], { ...wrong, src: 'user' }));
     bPost(lines[1] as BankLine);
+    saveRule(lines[0] as BankLine, 'trf fee 1', wrong);
     for (const { id, date } of [...S.vouchers]) cancelVoucher(id, date);
-    expect(S.bankLines.filter(isConfident)).toEqual([]);
+    expect([lines[0]?.sug, S.bankLines.filter(isConfident)]).toEqual([null, []]);
     storeSuggestions(completed(suggestionsFor(S.bankLines)));
     expect(S.bankLines.map(({ sug }) => [sug?.kind, sug?.conf])).toEqual([
       ['bank_fee', 0.88],
