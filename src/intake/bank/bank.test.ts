@@ -465,6 +465,17 @@ describe('suggestions', () => {
   });
 
   test.each([
+    ['local transfer', 'LOCAL TRANSFER 0417', 0.92],
+    ['local transfer', 'LOCAL TRANSFER TO SALEM FAHAD', 0.75],
+    ['شراء', 'عملية شراء محطة الزاوية', 0.92],
+    ['salem', 'LOCAL TRANSFER TO SALEM FAHAD', 0.92],
+  ])('a rule "%s" for a cost and the text "%s": %d', (keyword, narrative, conf) => {
+    const [line] = imported([{ amt: -10, desc: 'x' }]) as [BankLine];
+    saveRule(line, keyword, { kind: 'expense', acc: '5206' });
+    expect(suggested(-11, narrative)).toMatchObject({ acc: '5206', conf });
+  });
+
+  test.each([
     ['حوالة محلية واردة', ''],
     ['حوالة واردة رقم المرجع 70863363', ''],
     ['INWARD TRANSFER REFERENCE 70863363', ''],

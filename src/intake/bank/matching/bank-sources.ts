@@ -1,4 +1,4 @@
-import { contact } from '../../../ledger/lookups.ts';
+import { acc as accountOf, contact } from '../../../ledger/lookups.ts';
 import type { BankSuggestion } from '../bank.rules.ts';
 import { type Keyword, keywordIn, payerIn } from '../bank-keywords.ts';
 import { numberOf } from '../bank-suggestion.ts';
@@ -11,7 +11,7 @@ import { UNSURE } from './entry-matches.ts';
 import type { Compared, Waiting } from './entry-sums.ts';
 import { isNamed, partiesIn, type ReadLine } from './line-names.ts';
 import { fromAwaited } from './own-transfers.ts';
-import { type Credits, fromCredit } from './refunds.ts';
+import { type Credits, fromCredit, PURCHASES } from './refunds.ts';
 
 /** Where the suggestion for a bank line may come from. */
 
@@ -49,8 +49,9 @@ function fromRule(read: ReadLine, context: Context, keywords = context.keywords)
   const namedIn = (some: string): string[] => (ct ? partiesIn(some, side).map((party) => party.id) : []);
   const named = ct && read.documents.length ? read.documents.map((document) => document.ct) : namedIn(text);
   const meant = [ct, ...namedIn(found.text)];
-  // The party of such a rule may not be the payer whom the text names, although no record has that name.
-  const isForAll = ct && !payerIn(found.text) && payerIn(text).includes(' ');
+  // What such a rule says may not be for the person whom the text names, although no record has that name.
+  const isForParty = ct || (accountOf(acc)?.type === 'expense' && !PURCHASES.test(text));
+  const isForAll = isForParty && !payerIn(found.text) && payerIn(text).includes(' ');
   const isForOther = named.length ? !named.some((party) => meant.includes(party)) : isForAll;
   const other = isForOther ? (fromNumber(read, context) ?? fromNameOrAmount(read, context)) : undefined;
   if (other?.prefer) return other;

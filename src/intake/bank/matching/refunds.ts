@@ -40,7 +40,7 @@ function mayGetBack(id: string, amount: number, text: string): boolean {
 }
 
 /** What is bought at a customer's shop is no refund to that customer. */
-const PURCHASES = anyOf(['pos', 'purchase', 'شراء', 'مشتريات', 'نقاط بيع']);
+export const PURCHASES = anyOf(['pos', 'purchase', 'شراء', 'مشتريات', 'نقاط بيع', 'نقاط البيع']);
 
 export function fromCredit({ amt }: Readonly<BankLine>, text: string, credits: Credits): BankSuggestion | undefined {
   if (amt < 0 && PURCHASES.test(text)) return undefined;
