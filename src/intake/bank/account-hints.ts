@@ -1,10 +1,11 @@
 import { advanceHint, vatHint } from '../../documents/vouchers/voucher-lines.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { completed } from '../../kernel/steps.ts';
-import { L, ltr } from '../../kernel/texts.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
 import { openInvoices } from '../../ledger/balances/past-balances.ts';
-import { acc, accLabel, openBooks, role } from '../../ledger/lookups.ts';
+import { acc, accLabel, contact, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { withFigures } from '../figures-in-text.ts';
 import type { BankLine } from './bank.rules.ts';
@@ -13,6 +14,7 @@ import { CARD_ROLE } from './card-sales.rules.ts';
 import { balancesOf, leftFor } from './matching/account-balances.ts';
 import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
 import { OTHER_INCOME } from './matching/other-payers.ts';
+import { returnedReceipts } from './matching/returned-cheques.ts';
 import { NEAR, sameMoney } from './matching/same-money.ts';
 import { owedPayWarning } from './owed-pay.ts';
 
@@ -47,11 +49,23 @@ function repeatWarning(line: Readonly<BankLine>, code: string): string | undefin
       );
 }
 
+/** How to enter a cheque that the bank has returned, if the line may be one. */
+export function returnedWarning(line: Readonly<BankLine>): string | undefined {
+  const receipts = returnedReceipts(line).map(({ no, date, ct }) => `${ltr(no)} · ${nm(contact(ct))} · ${ltr(date)}`);
+  const day = openDate(line.date);
+  return receipts.length
+    ? L(
+        `إذا كان هذا شيكاً أعاده البنك فألغِ سند قبضه بتاريخ ${ltr(day)}، ثم اختر قيد الإلغاء هنا من «قيد موجود». السندات بهذا المبلغ: ${receipts.join('، ')}`,
+        `If this is a cheque that the bank has returned, cancel its receipt with the date ${day}, then choose the reversal here under “Existing entry”. Receipts of this amount: ${receipts.join(', ')}`,
+      )
+    : undefined;
+}
+
 /** What would be missing or count twice on the chosen account. */
 function accountWarning(line: Readonly<BankLine>, code: string): string | false {
   const { amt } = line;
   const { type, role: system, cash } = acc(code) ?? {};
-  const repeat = repeatWarning(line, code);
+  const repeat = returnedWarning(line) ?? repeatWarning(line, code);
   if (repeat) return repeat;
   if (amt > 0) {
     const owed = type === 'revenue' ? sum(openInvoices(), ([, balance]) => balance) : 0;

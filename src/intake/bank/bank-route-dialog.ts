@@ -18,7 +18,7 @@ import { seg } from '../../shell/tables/filters.ts';
 import { fitTables } from '../../shell/tables/fitting.ts';
 import { tbl } from '../../shell/tables/tables.ts';
 import { withFigures } from '../figures-in-text.ts';
-import { accountHints } from './account-hints.ts';
+import { accountHints, returnedWarning } from './account-hints.ts';
 import type { BankLine, BankPart } from './bank.rules.ts';
 import { signedAmount } from './bank-cells.ts';
 import { bKw } from './bank-keywords.ts';
@@ -96,7 +96,9 @@ function partyFields(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
   const received = line.amt > 0;
   const parties = received ? OPT.customers() : OPT.suppliers();
   const open = documentsFor(line, draft.ct);
+  const returned = returnedWarning(line);
   return html`
+    ${returned && html`<p class="warn">${withFigures(returned)}</p>`}
     ${fld(
       received ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
       sel('be_ct', parties, draft.ct, { ph: '—', on: 'bect' }),

@@ -10,6 +10,7 @@ import { suggestionsFor } from '../bank-matching.ts';
 import { approveConfident, install } from '../bank-posting.ts';
 import { bRecData } from '../bank-reconciliation.ts';
 import { candidatesFor } from '../bank-routing.ts';
+import { returnedReceipts } from './returned-cheques.ts';
 
 const BANK = '1102';
 
@@ -173,4 +174,29 @@ test('lines with the number of another cheque wait for a look', () => {
       ['04', -500, 'RETURNED CHQ 4499'],
     ]),
   ).toEqual([undefined, undefined]);
+});
+
+test.each<[text: string, receipts: string[]]>([
+  ['RETURNED CHQ 4417', ['RV-00001']],
+  ['RETURNED CHEQUE 4499', ['RV-00001', 'RV-00002']],
+  ['شيك مرتجع', ['RV-00001', 'RV-00002']],
+  ['REFUND', []],
+  ['REVERSAL 4417', []],
+  ['POS RETURN', []],
+  ['CHEQUE 4417', []],
+])('the receipts that "%s" may give back: %j', (text, receipts) => {
+  const paid = receipt('01');
+  receipt('02', '4418');
+  postVoucher({ kind: 'rcpt', date: '2026-07-02', method: BANK, amount: 500, ct: 'noor', memo: 'TRANSFER FROM NOOR' });
+  receipt('03', '4419', 501);
+  imported([
+    ['02', 500, 'CHQ 4417'],
+    ['09', -500, text],
+  ]);
+  const line = S.bankLines.at(-1) as BankLine;
+  expect(returnedReceipts(line).map(({ no }) => no)).toEqual(receipts);
+  if (!receipts.length) return;
+  // As the dialog says.
+  cancelVoucher(paid, line.date);
+  expect(candidatesFor(line)).toMatchObject([{ amt: -500, isCancelled: false }]);
 });

@@ -1,12 +1,24 @@
 import { S } from '../../../kernel/state.ts';
-import { daysBetween } from '../../../ledger/dates.ts';
+import { addDays, daysBetween } from '../../../ledger/dates.ts';
 import { entry, voucher } from '../../../ledger/lookups.ts';
 import { r2 } from '../../../ledger/money.ts';
 import type { JournalEntry, Voucher } from '../../../ledger/records.ts';
-import { amountKey } from '../bank.rules.ts';
+import { bNorm } from '../../../output/import/file/written-values.rules.ts';
+import { amountKey, type BankLine } from '../bank.rules.ts';
 import { bLinked } from '../bank-book.ts';
+import { receiptsOn } from '../moved-cards.ts';
+import { anyOf } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
-import { chequeOf, hasCheque, isInTime, namesOtherCheque, namesReturn, suggestionFor, withoutZeros } from './entry-matches.ts';
+import {
+  chequeIn,
+  chequeOf,
+  hasCheque,
+  isInTime,
+  namesOtherCheque,
+  namesReturn,
+  suggestionFor,
+  withoutZeros,
+} from './entry-matches.ts';
 import { addTo, isNamed, namedIn, partiesIn, type ReadLine } from './line-names.ts';
 
 /**
@@ -63,4 +75,33 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books
     found.set(deposit.line.id, suggestionFor({ entry: paid, amt }, 1, isSure));
     if (returned) found.set(returned.line.id, suggestionFor({ entry: back, amt: -amt }, 1, isSure));
   }
+}
+
+/** What banks write for a cheque that they return, and for other money that goes back. */
+const RETURNED = anyOf(
+  'return returned rtn rtd unpaid bounced dishonoured dishonored مرتجع مرتجعة مرتد مرتدة راجع راجعة إرجاع إعادة'.split(' '),
+);
+const NO_CHEQUE = anyOf('refund reversal reversed pos purchase card استرداد مسترد عكس شراء مشتريات بطاقة'.split(' '));
+/** What came in another way than by cheque. */
+const NO_DEPOSIT = anyOf('transfer trf cash pos حوالة تحويل نقدي نقدا'.split(' '));
+
+/** From the day on which a customer gives a cheque to the day on which the bank returns it. */
+const LONGEST = 45;
+
+/** The receipts that a returned cheque may be: the one with its number, or else all of its amount. */
+export function returnedReceipts({ acc, amt, date, desc, ref }: Readonly<BankLine>): readonly Readonly<Voucher>[] {
+  const text = withoutZeros(bNorm(`${desc} ${ref}`));
+  if (amt > 0 || !RETURNED.test(text) || NO_CHEQUE.test(text)) return [];
+  const textOf = (receipt: Readonly<Voucher>): string => withoutZeros(bNorm(`${receipt.ref} ${receipt.memo}`));
+  const receipts = receiptsOn(acc).filter(
+    (receipt) =>
+      receipt.status === 'posted' &&
+      receipt.ct &&
+      receipt.amount === -amt &&
+      receipt.date <= date &&
+      receipt.date >= addDays(date, -LONGEST) &&
+      !NO_DEPOSIT.test(textOf(receipt)),
+  );
+  const numbered = receipts.filter((receipt) => hasCheque(textOf(receipt), chequeIn(text)));
+  return numbered.length ? numbered : receipts;
 }
