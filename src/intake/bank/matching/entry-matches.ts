@@ -64,11 +64,11 @@ export const isInTime = (days: number, text: string, cheque: string): boolean =>
   days <= DAYS || (days <= CHEQUE_DAYS && hasCheque(text, cheque));
 
 /** The number after the word for a cheque. */
-export const chequeIn = (text: string): string => /(?:che?que?|ch[qk]|شيك)\D*(\d+)/.exec(text)?.[1] ?? '';
+export const chequeIn = (text: string): string | undefined => /(?:che?que?|ch[qk]|شيك)\D*(\d+)/.exec(text)?.[1];
 
 /** Whether a text has the number of another cheque, which is as long. */
 export const namesOtherCheque = (text: string, cheque: string): boolean =>
-  chequeIn(text).length === cheque.length && !hasCheque(text, cheque);
+  chequeIn(text)?.length === cheque.length && !hasCheque(text, cheque);
 
 /** What banks write for money that goes back, in the letters of `bNorm`. */
 const RETURN = /che?que?|ch[qk]|return|rt[nd]|unpaid|bounce|dishono|revers|refund|شيك|مرتجع|مرتد|راجع|ارجاع|اعاده|استرداد/;

@@ -102,6 +102,6 @@ export function returnedReceipts({ acc, amt, date, desc, ref }: Readonly<BankLin
       receipt.date >= addDays(date, -LONGEST) &&
       !NO_DEPOSIT.test(textOf(receipt)),
   );
-  const numbered = receipts.filter((receipt) => hasCheque(textOf(receipt), chequeIn(text)));
+  const numbered = receipts.filter((receipt) => hasCheque(textOf(receipt), chequeIn(text) ?? ''));
   return numbered.length ? numbered : receipts;
 }
