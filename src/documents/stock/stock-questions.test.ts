@@ -67,6 +67,14 @@ describe('goods that never came in', () => {
     expect(asked()).toBe('');
   });
 
+  test('are no question to who brings in his own produce again and again', () => {
+    begin('2026-07-01');
+    for (let day = 0; day < 3; day++)
+      postStockDoc({ kind: 'adj', date: TODAY, wh: 'WH-01', lines: [{ item: 'BOLT', qty: 5, cost: 1 }] });
+    expect(asked()).toBe('');
+    expect(asked({ countId: 'count' })).toMatch('never came into stock');
+  });
+
   test('are new ones two months after the books began', () => {
     begin('2026-05-10');
     expect(asked()).toBe('');
@@ -96,6 +104,14 @@ describe('goods without a cost', () => {
     expect(asked()).not.toBe('');
   });
 
+  test('come from a supplier on commission', () => {
+    enter({ kind: 'grn', ct: 'sup' });
+    const other: Partial<StockInput> = { kind: 'grn', ct: 'sup', lines: [{ item: 'BOLT', qty: 5, cost: 0 }] };
+    expect(asked(other)).toBe('');
+    enter({ kind: 'grn', ct: 'sup', lines: lines(5, 20) });
+    expect(asked(other)).toBe('No cost is entered for Bolt. Post anyway?');
+  });
+
   test('are no samples when others had a cost, though all of these are sold', () => {
     enter({ lines: lines(5, 20) });
     enter({ kind: 'dn', ct: 'cust' });
@@ -115,15 +131,64 @@ test('a receipt is asked about when a count has found its goods in the week befo
   expect([asked(500), asked(40)]).toEqual(['', '']);
   adjust(19, { countId: 'second' });
   expect(asked(20)).toBe(
-    'The count of 2026-07-08 found more than the books had: 19 of Pipe. If that is from this receipt, it counts twice: take it out with a stock adjustment after posting. Post it?',
+    'The count of 2026-07-08 found more than the books had: 19 of Pipe. If that came from these goods, they count twice: take them out with a stock adjustment after posting. Post it?',
   );
   adjust(6, { countId: 'third', date: '2026-07-09', lines: [{ item: 'BOLT', qty: 6, cost: 1 }] });
   const both = ['PIPE', 'PIPE', 'BOLT'].map((item) => ({ item, qty: 10 }));
   expect(asked(0, { lines: both })).toMatch('19 of Pipe, 6 of Bolt.');
-  const others = [{ date: '2026-07-16' }, { wh: 'WH-02' }, { kind: 'dn' }, { lines: [{ item: 'BOLT', qty: 0 }] }] as const;
+  const others = [{ date: '2026-07-16' }, { wh: 'WH-02' }, { kind: 'adj' }, { lines: [{ item: 'BOLT', qty: 0 }] }] as const;
   expect([asked(60), ...others.map((more) => asked(20, more as Partial<StockInput>))]).toEqual(['', '', '', '', '']);
   // The next delivery is another one.
   setClock(() => Date.parse(`${TODAY}T13:00:00Z`));
   postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 20, cost: 4 }] });
   expect(asked(20)).toBe('');
+});
+
+describe('papers from before a count', () => {
+  const COUNTED = '2026-07-12';
+  const found = (qty: number, wh = 'WH-01') =>
+    postStockDoc({ kind: 'adj', date: COUNTED, wh, countId: wh, lines: [{ item: 'PIPE', qty, cost: 4 }] });
+  const paper = (kind: StockInput['kind'], qty: number, more: Partial<StockInput> = {}): StockInput => {
+    const parties = { grn: { ct: 'sup' }, dn: { ct: 'cust' }, trn: { wh2: 'WH-02' }, adj: {} };
+    return { kind, date: '2026-07-10', wh: 'WH-01', ...parties[kind], lines: [{ item: 'PIPE', qty, cost: 4 }], ...more };
+  };
+  beforeEach(() => {
+    openCompany();
+    postStockDoc(paper('grn', 100, { date: '2026-06-01' }));
+    postStockDoc(paper('grn', 100, { date: '2026-06-01', wh: 'WH-02' }));
+    setClock(() => Date.parse(`${TODAY}T13:00:00Z`));
+  });
+  const later = (): void => setClock(() => Date.parse(`${TODAY}T14:00:00Z`));
+
+  test('goods that a count has missed had left with a delivery or a transfer', () => {
+    found(-6);
+    later();
+    const less = 'The count of 2026-07-12 found less than the books had: 6 of Pipe. If these goods had left by then';
+    expect(foundQuestion(paper('dn', 2))).toMatch(less);
+    expect(foundQuestion(paper('trn', 6))).toMatch(less);
+    // What leaves after a count is another sale, and what comes in explains nothing.
+    const others = [
+      paper('dn', 6, { date: COUNTED }),
+      paper('dn', 13),
+      paper('grn', 6),
+      paper('trn', 6, { wh: 'WH-02', wh2: 'WH-01' }),
+    ];
+    expect(others.map(foundQuestion)).toEqual(['', '', '', '']);
+  });
+
+  test('goods that a count has found had come with a transfer', () => {
+    found(6, 'WH-02');
+    later();
+    expect(foundQuestion(paper('trn', 6))).toMatch('found more than the books had: 6 of Pipe');
+    expect(foundQuestion(paper('trn', 6, { wh: 'WH-02', wh2: 'WH-01' }))).toBe('');
+  });
+
+  test('each is asked about until they explain the difference', () => {
+    found(-6);
+    later();
+    postStockDoc(paper('dn', 4));
+    expect(foundQuestion(paper('dn', 2))).toMatch('6 of Pipe');
+    postStockDoc(paper('dn', 2));
+    expect(foundQuestion(paper('dn', 2))).toBe('');
+  });
 });

@@ -5,39 +5,78 @@ import { addDays, daysBetween } from '../../ledger/dates.ts';
 import { acc, accLabel, item, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { isResult } from '../../ledger/posting/closings.ts';
-import { comesIn } from '../../ledger/posting/stock-entry.ts';
+import { comesIn, lineMoves } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { usualCost } from '../../ledger/stock/last-cost.ts';
 import { movesOf, type StockInput } from '../../ledger/stock/stock.ts';
 
 /** What is asked before a stock document is posted. Each question is empty when there is nothing to ask. */
 
-/** For how many days after a stock count somebody may still enter receipts of goods that it has found. */
+/** For how many days after a stock count somebody may still enter documents of goods that had moved before. */
 const LATE = 7;
 
-/** What to ask about goods that a count has found before their receipt was entered: it would bring them in again. */
-export function foundQuestion({ kind, wh, date, lines }: StockInput): string {
-  if (kind !== 'grn') return '';
-  const pieces = (d: Pick<StockInput, 'lines'>, id: string): number => sumQty(d.lines.filter((line) => line.item === id));
+/** By how much a document changes the stock of an item in a warehouse. */
+const change = (d: StockInput, warehouse: string, id: string): number =>
+  sumQty(
+    d.lines
+      .filter(({ item }) => item === id)
+      .flatMap((line) => lineMoves(d, line))
+      .filter(({ wh }) => wh === warehouse),
+  );
+
+/**
+ * The goods of a document that counts have found or missed in a warehouse before it was entered, and the day of the last count. Those
+ * of a document from before that day are likely to be the same. A later one may only bear the day on which it was entered: then goods
+ * that come in are taken for the same when there are about as many, and only once.
+ */
+function countedBefore(input: StockInput, warehouse: string): { date: string; more: string[]; less: string[] } {
+  const { date, lines } = input;
+  const ids = [...new Set(lines.map(({ item }) => item))];
   // A first count finds everything.
   const isRecent = (d: Readonly<StockDoc>): boolean =>
-    !!d.countId && !d.adjAcc && d.status === 'posted' && d.wh === wh && daysBetween(d.date, date) <= LATE;
-  const counts = S.stockDocs.filter((d) => isRecent(d) && lines.some(({ item }) => pieces(d, item)));
+    !!d.countId && !d.adjAcc && d.status === 'posted' && d.wh === warehouse && daysBetween(d.date, date) <= LATE;
+  const counts = S.stockDocs.filter((d) => isRecent(d) && ids.some((id) => change(d, warehouse, id)));
   const last = counts.at(-1);
-  if (!last) return '';
-  const since = S.stockDocs.filter((d) => d.kind === 'grn' && d.status === 'posted' && d.wh === wh && d.created > last.created);
-  const found = [...new Set(lines.map(({ item }) => item))].flatMap((id) => {
-    const more = sum(counts, (count) => pieces(count, id));
-    const isLike = (d: Pick<StockInput, 'lines'>): boolean => more > 0 && more >= pieces(d, id) / 2 && more <= pieces(d, id) * 2;
-    // The question was asked when the first such receipt was entered.
-    if (!isLike({ lines }) || since.some(isLike)) return [];
-    return [L(`${fmtQ(more)} من ${nm(item(id))}`, `${fmtQ(more)} of ${nm(item(id))}`)];
-  });
-  if (!found.length) return '';
-  return L(
-    `وجد الجرد بتاريخ ${ltr(last.date)} أكثر مما في الدفاتر: ${listed(found)}. إذا كانت الزيادة من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد. هل تريد الترحيل؟`,
-    `The count of ${last.date} found more than the books had: ${listed(found)}. If that is from this receipt, it counts twice: take it out with a stock adjustment after posting. Post it?`,
+  const [more, less]: [string[], string[]] = [[], []];
+  if (!last) return { date, more, less };
+
+  const isBefore = date < last.date;
+  const since = S.stockDocs.filter(
+    (d) => d.kind !== 'adj' && d.status === 'posted' && d.created > last.created && (!isBefore || d.date < last.date),
   );
+  for (const id of ids) {
+    const found = sum(counts, (count) => change(count, warehouse, id));
+    const own = change(input, warehouse, id);
+    const entered = since.map((d) => change(d, warehouse, id)).filter((qty) => qty * found > 0);
+    const isLike = (qty: number): boolean => qty > 0 && qty >= found / 2 && qty <= found * 2;
+    const rest = found - sum(entered, (qty) => qty);
+    const isSame = isBefore ? own * rest > 0 && own / rest <= 2 : isLike(own) && !entered.some(isLike);
+    if (!isSame) continue;
+    const qty = fmtQ(Math.abs(found));
+    (found > 0 ? more : less).push(L(`${qty} من ${nm(item(id))}`, `${qty} of ${nm(item(id))}`));
+  }
+  return { date: last.date, more, less };
+}
+
+/** What to ask about goods that a count has found or missed before their document was entered: they would come in or leave again. */
+export function foundQuestion(input: StockInput): string {
+  if (input.kind === 'adj') return '';
+  const places = [input.wh, input.wh2].flatMap((warehouse) => (warehouse ? countedBefore(input, warehouse) : []));
+  return places
+    .flatMap(({ date, more, less }) => [
+      more.length &&
+        L(
+          `وجد الجرد بتاريخ ${ltr(date)} أكثر مما في الدفاتر: ${listed(more)}. إذا كانت الزيادة من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد. هل تريد الترحيل؟`,
+          `The count of ${date} found more than the books had: ${listed(more)}. If that came from these goods, they count twice: take them out with a stock adjustment after posting. Post it?`,
+        ),
+      less.length &&
+        L(
+          `وجد الجرد بتاريخ ${ltr(date)} أقل مما في الدفاتر: ${listed(less)}. إذا كانت هذه البضاعة قد خرجت قبله فستخرج مرتين: أعدها بتسوية جرد. هل تريد الترحيل؟`,
+          `The count of ${date} found less than the books had: ${listed(less)}. If these goods had left by then, they leave twice: bring them back with a stock adjustment. Post it?`,
+        ),
+    ])
+    .filter(Boolean)
+    .join(' ');
 }
 
 /** Whether an item has come into stock in these books. What a customer has brought back was there before. */
@@ -50,30 +89,47 @@ const cameIn = (id: string): boolean =>
 /** For how many days after the books began somebody may still find goods that were there before. */
 const FIRST_DAYS = 60;
 
+/** How many times an item comes in by adjustments when they are for a shop's own produce. */
+const HARVESTS = 3;
+
+/** Whether adjustments bring in what the company grows or makes itself. */
+function hasOwnProduce(): boolean {
+  const times = new Map<string, number>();
+  for (const { kind, status, countId, creditNote, mfg, lines } of S.stockDocs)
+    if (kind === 'adj' && status === 'posted' && !countId && !creditNote && !mfg)
+      for (const { item, qty } of lines) if (qty > 0) times.set(item, (times.get(item) ?? 0) + 1);
+  return [...times.values()].some((count) => count >= HARVESTS);
+}
+
 /**
- * What to ask about goods that come in for the first time, and not from a supplier: what was there before the books began is no
- * profit. Goods that are repacked come out of others.
+ * The lines with goods that come in for the first time and not from a supplier, as long as they may have been there when the books
+ * began. Goods that are repacked come out of others.
  */
-export function openingQuestion({ kind, date, lines, adjAcc, creditNote, countId }: StockInput): string {
+export function firstFound({ kind, date, lines, adjAcc, creditNote, countId }: StockInput): StockDocLine[] {
   const offset = acc(adjAcc);
   const isRepacked = !countId && lines.some(({ qty }) => qty < 0);
-  if (kind !== 'adj' || creditNote || isRepacked || (offset && !isResult(offset))) return '';
-  const found = lines.filter((line) => line.qty > 0 && !cameIn(line.item));
-  if (!found.length || !isBeforeBooks(addDays(date, -FIRST_DAYS))) return '';
-  const names = [...new Set(found.map(({ item }) => item))].map((id) => {
-    const qty = fmtQ(sumQty(found.filter((line) => line.item === id)));
-    return L(`${qty} من ${nm(item(id))}`, `${qty} of ${nm(item(id))}`);
-  });
+  if (kind !== 'adj' || creditNote || isRepacked || (offset && !isResult(offset))) return [];
+  const found = lines.filter(({ item, qty }) => qty > 0 && !cameIn(item));
+  const isAsked = found.length > 0 && isBeforeBooks(addDays(date, -FIRST_DAYS)) && (!!countId || !hasOwnProduce());
+  return isAsked ? found : [];
+}
+
+/** What to ask about goods that never came in: what was there before the books began is no profit. */
+export function openingQuestion(input: StockInput): string {
+  const found = new Map<string, number>();
+  for (const { item, qty } of firstFound(input)) found.set(item, (found.get(item) ?? 0) + qty);
+  if (!found.size) return '';
+  const names = listed([...found].map(([id, qty]) => L(`${fmtQ(qty)} من ${nm(item(id))}`, `${fmtQ(qty)} of ${nm(item(id))}`)));
   const account = accLabel(role('opening'));
-  const [ar, en] = countId
+  const [ar, en] = input.countId
     ? [
-        `أدخلها أولاً بتسوية جرد حسابها المقابل ${account}`,
+        `أدخله أولاً بتسوية جرد حسابها المقابل ${account}`,
         `first enter it in a stock adjustment with the offset account ${account}`,
       ]
     : [`اختر له الحساب المقابل ${account}`, `choose the offset account ${account} for it`];
   return L(
-    `لم تدخل المخزون من قبل: ${listed(names)}. ما كان لديك قبل بدء الدفاتر ليس ربحاً: ${ar}. هل تريد الترحيل؟`,
-    `${listed(names)} never came into stock. What was there before the books began is no profit: ${en}. Post anyway?`,
+    `لم تدخل المخزون من قبل: ${names}. ما كان لديك قبل بدء الدفاتر ليس ربحاً: ${ar}. هل تريد الترحيل؟`,
+    `${names} never came into stock. What was there before the books began is no profit: ${en}. Post anyway?`,
   );
 }
 
@@ -106,6 +162,12 @@ function cartonText({ item: id, cost }: StockDocLine): string {
 /** Whether all that has come in of an item was free, such as samples or goods on commission. */
 const isAlwaysFree = (id: string): boolean => cameIn(id) && !movesOf(id).some(({ qty, value }) => qty >= 0 && value > 0);
 
+/** Whether all receipts from a supplier had no cost: the goods are on commission, or their bills bring it. */
+function isFreeSupplier({ kind, ct }: StockInput): boolean {
+  const receipts = kind === 'grn' ? S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && d.ct === ct) : [];
+  return receipts.length > 0 && receipts.every(({ total }) => !total);
+}
+
 /** The goods without a cost. Some pieces may be free beside others that are paid. */
 function withoutCost(incoming: readonly StockDocLine[]): string[] {
   const paid = new Set(incoming.filter(({ cost }) => cost).map(({ item }) => item));
@@ -128,7 +190,7 @@ function freeText(ids: readonly string[], { kind, countId }: StockInput): string
 export function costQuestion(input: StockInput): string {
   if (input.creditNote) return '';
   const incoming = input.lines.filter((line) => line.item && comesIn(input, line));
-  const free = withoutCost(incoming);
+  const free = isFreeSupplier(input) ? [] : withoutCost(incoming);
   const carton = incoming.find(isCarton);
   return [free.length && freeText(free, input), carton && cartonText(carton)].filter(Boolean).join(' ');
 }
