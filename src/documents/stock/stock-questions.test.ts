@@ -5,7 +5,7 @@ import { role } from '../../ledger/lookups.ts';
 import type { Item } from '../../ledger/records.ts';
 import { cancelStockDoc, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, post, TODAY } from '../../ledger/testing/testing.ts';
-import { costQuestion, foundQuestion, openingQuestion } from './stock-questions.ts';
+import { costQuestion, foundQuestion, openingQuestion, repeatedQuestion } from './stock-questions.ts';
 
 test('only the cost of a carton, or none, is asked about', () => {
   openCompany();
@@ -190,5 +190,50 @@ describe('papers from before a count', () => {
     expect(foundQuestion(paper('dn', 2))).toMatch('6 of Pipe');
     postStockDoc(paper('dn', 2));
     expect(foundQuestion(paper('dn', 2))).toBe('');
+  });
+});
+
+describe('a receipt that is entered twice', () => {
+  const receipt = (date: string, more: Partial<StockInput> = {}): StockInput => ({
+    kind: 'grn',
+    date,
+    wh: 'WH-01',
+    ct: 'sup',
+    lines: [
+      { item: 'PIPE', qty: 20, cost: 4 },
+      { item: 'BOLT', qty: 5, cost: 1 },
+    ],
+    ...more,
+  });
+  beforeEach(() => {
+    openCompany((d) => d.contacts.push({ id: 'sup2', kind: 'supplier', code: 'S-002', ar: 'آخر', en: 'Other' }));
+    postStockDoc(receipt('2026-07-10'));
+  });
+
+  test('is named, unless it may be another one', () => {
+    const question =
+      'GRN-00001 of 2026-07-10 has brought in the same goods from this supplier. Post this receipt only if they came again, or if you then cancel GRN-00001.';
+    expect(repeatedQuestion(receipt('2026-07-12'))).toBe(question);
+    expect(repeatedQuestion(receipt('2026-07-10', { lines: receipt('').lines.map((line) => ({ ...line, cost: 0 })) }))).toBe(
+      question,
+    );
+    const others: StockInput[] = [
+      receipt('2026-07-14'),
+      receipt('2026-07-10', { wh: 'WH-02' }),
+      receipt('2026-07-10', { ct: 'sup2' }),
+      receipt('2026-07-10', { billed: 'awaits these goods' }),
+      receipt('2026-07-10', { lines: [{ item: 'PIPE', qty: 20, cost: 4 }] }),
+    ];
+    expect(others.map(repeatedQuestion)).toEqual(others.map(() => ''));
+    postStockDoc({ kind: 'dn', date: TODAY, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 11 }] });
+    expect(repeatedQuestion(receipt('2026-07-12'))).toBe('');
+  });
+
+  test.each([
+    ['several times a day', '2026-07-01', 'BOLT', [1, 3]],
+    ['every few days', '2026-07-08', 'PIPE', [20]],
+  ] as const)('may be another one from a supplier who comes %s', (_, date, item, deliveries) => {
+    for (const qty of deliveries) postStockDoc(receipt(date, { lines: [{ item, qty, cost: 1 }] }));
+    expect(repeatedQuestion(receipt('2026-07-10'))).toBe('');
   });
 });

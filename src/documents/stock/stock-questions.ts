@@ -8,9 +8,47 @@ import { isResult } from '../../ledger/posting/closings.ts';
 import { comesIn, lineMoves } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { usualCost } from '../../ledger/stock/last-cost.ts';
-import { movesOf, type StockInput } from '../../ledger/stock/stock.ts';
+import { itemQty, movesOf, type StockInput } from '../../ledger/stock/stock.ts';
 
 /** What is asked before a stock document is posted. Each question is empty when there is nothing to ask. */
+
+/** Within how many days somebody else may enter the same receipt again. */
+const AGAIN = 3;
+
+/** Whether a supplier brings goods several times a day, or some of these items every few days. */
+function comesOften(receipts: readonly Readonly<StockDoc>[], ids: readonly string[]): boolean {
+  const last = new Map<string, string>();
+  return receipts
+    .toSorted((a, b) => (a.date < b.date ? -1 : 1))
+    .some(({ date, lines }) => {
+      const items = [...new Set(lines.map(({ item }) => item))];
+      const isSoon = (id: string): boolean =>
+        last.has(id) && daysBetween(last.get(id) ?? '', date) <= (ids.includes(id) ? AGAIN : 0);
+      const again = items.some(isSoon);
+      for (const id of items) last.set(id, date);
+      return again;
+    });
+}
+
+/** What to ask about a receipt that seems to be entered already: most of the same goods are still there. */
+export function repeatedQuestion({ kind, date, wh, ct, billed, lines }: StockInput): string {
+  // Units with other serial numbers are other ones.
+  if (kind !== 'grn' || billed || lines.some(({ sns }) => sns?.length)) return '';
+  const ids = [...new Set(lines.map(({ item }) => item))];
+  const pieces = (d: Pick<StockInput, 'lines'>, id: string): number => sumQty(d.lines.filter(({ item }) => item === id));
+  const receipts = S.stockDocs.filter((d) => d.kind === 'grn' && d.status === 'posted' && d.ct === ct && d.wh === wh);
+  const same = receipts.findLast(
+    (d) =>
+      Math.abs(daysBetween(d.date, date)) <= AGAIN &&
+      d.lines.every(({ item }) => ids.includes(item)) &&
+      ids.every((id) => pieces(d, id) === pieces({ lines }, id) && itemQty(id, wh) >= pieces(d, id) / 2),
+  );
+  if (!same || comesOften(receipts, ids)) return '';
+  return L(
+    `أدخل السند ${ltr(same.no)} بتاريخ ${ltr(same.date)} البضاعة نفسها من هذا المورد. رحّل هذا السند فقط إذا وصلت مرة أخرى، أو إذا كنت ستلغي ${ltr(same.no)} بعده.`,
+    `${same.no} of ${same.date} has brought in the same goods from this supplier. Post this receipt only if they came again, or if you then cancel ${same.no}.`,
+  );
+}
 
 /** For how many days after a stock count somebody may still enter documents of goods that had moved before. */
 const LATE = 7;
@@ -195,7 +233,7 @@ export function costQuestion(input: StockInput): string {
   return [free.length && freeText(free, input), carton && cartonText(carton)].filter(Boolean).join(' ');
 }
 
-const QUESTIONS = [foundQuestion, openingQuestion, costQuestion];
+const QUESTIONS = [repeatedQuestion, foundQuestion, openingQuestion, costQuestion];
 
 /** All that is to ask about a stock document, in one text. */
 export const stockQuestion = (input: StockInput): string =>
