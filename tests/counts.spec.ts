@@ -1,5 +1,8 @@
 import { expect, type Page, test } from '@playwright/test';
+import { setS } from '../src/kernel/state.ts';
+import { addDays, todayISO } from '../src/ledger/dates.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
+import { postStockDoc } from '../src/ledger/stock/stock.ts';
 import { openBooks } from './books.ts';
 import { button } from './steps.ts';
 
@@ -43,4 +46,37 @@ test('people scan a bin and its items, then the differences go for approval', as
   // Adjustments take an approval.
   await expect(page.locator('.cstate .pill')).toHaveText('Awaiting approval');
   await expect(button(page, 'Reopen')).toHaveCount(0);
+});
+
+test('goods from before the books began are brought in as opening stock, and a count asks what they have cost', async ({
+  page,
+}) => {
+  await openBooks(page, 'counts', {
+    change(d) {
+      books(d);
+      d.items.push({ id: 'lamp', code: 'LAMP', ar: 'مصباح', en: 'Lamp', type: 'stock', cat: 'GEN', active: true });
+      setS(d);
+      const line = { item: 'cups', qty: 5, cost: 10 };
+      d.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-001', ar: 'مورد', en: 'Supplier' });
+      postStockDoc({ kind: 'grn', date: addDays(todayISO(), -30), wh: 'WH-01', ct: 'sup', lines: [line] });
+      postStockDoc({ kind: 'adj', date: addDays(todayISO(), -20), wh: 'WH-01', lines: [{ item: 'cups', qty: -1 }] });
+    },
+  });
+  await button(page, 'New count').click();
+  await page.getByLabel('By bin').uncheck();
+  await button(page, 'Start counting').click();
+  await scan(page, 'LAMP');
+  await scan(page, 'CUP-8');
+  await button(page, 'Finish & review').click();
+  await expect(page.getByRole('row', { name: /Lamp/ })).toContainText('No cost');
+  await button(page, 'Post adjustment').click();
+  await expect(page.locator('#ask')).toContainText('1 of Lamp never came into stock.');
+  await expect(page.locator('#ask')).toContainText('No cost is entered for Lamp');
+
+  await button(page, 'They were there before the books began').click();
+  await expect(page.getByRole('button', { name: /Offset account 3102/ })).toBeVisible();
+  await page.getByLabel('Unit cost, line 1').fill('80');
+  await button(page, 'Post').click();
+  await button(page, 'Post adjustment').click();
+  await expect(page.locator('#ask')).toContainText('brings in the same goods and awaits approval');
 });

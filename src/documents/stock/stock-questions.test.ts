@@ -44,7 +44,7 @@ describe('goods that never came in', () => {
   test('may have been there before the books began: the question names their offset account', () => {
     begin('2026-05-20');
     const question = '23 of Pipe never came into stock. What was there before the books began is no profit: ';
-    expect(asked()).toBe(`${question}choose the offset account 3102 · Opening balance equity for it. Post anyway?`);
+    expect(asked()).toBe(`${question}choose the offset account 3102 · Opening balance equity for it.`);
     expect(asked({ countId: 'count', adjAcc: undefined })).toMatch(`${question}first enter it in a stock adjustment`);
     const repacked = [line, { item: 'BOLT', qty: -1 }];
     expect(asked({ countId: 'count', lines: repacked })).toMatch(question);

@@ -166,8 +166,8 @@ export function openingQuestion(input: StockInput): string {
       ]
     : [`اختر له الحساب المقابل ${account}`, `choose the offset account ${account} for it`];
   return L(
-    `لم تدخل المخزون من قبل: ${names}. ما كان لديك قبل بدء الدفاتر ليس ربحاً: ${ar}. هل تريد الترحيل؟`,
-    `${names} never came into stock. What was there before the books began is no profit: ${en}. Post anyway?`,
+    `لم تدخل المخزون من قبل: ${names}. ما كان لديك قبل بدء الدفاتر ليس ربحاً: ${ar}.`,
+    `${names} never came into stock. What was there before the books began is no profit: ${en}.`,
   );
 }
 

@@ -121,6 +121,16 @@ export const adjustmentOf = (count: Readonly<StockCount>, date: string, lines: S
   lines,
 });
 
+/** A request for an adjustment, entered by hand, that brings in goods which this one brings in, too. */
+export function waitingFor({ wh, lines }: StockInput): Readonly<ApprovalRequest> | undefined {
+  const found = new Set(lines.filter(({ qty }) => qty > 0).map(({ item }) => item));
+  return S.requests.find(({ type, status, payload }) => {
+    const adjustment = payload as StockInput;
+    const isWaiting = type === 'adj' && status === 'pending' && !adjustment.countId && adjustment.wh === wh;
+    return isWaiting && adjustment.lines.some(({ item, qty }) => qty > 0 && found.has(item));
+  });
+}
+
 /** Posts the differences as one adjustment, or sends it for approval. Those of the last day of a year belong to that year. */
 export const postCount = (id: string, date = todayISO()): void =>
   atomic(() => {
