@@ -1,4 +1,5 @@
 import './bank.rules.ts';
+import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { FORMS } from '../../output/forms/form.ts';
 import { refresh } from '../../shell/frame.ts';
@@ -39,9 +40,9 @@ async function postConfident(): Promise<void> {
 }
 
 async function cardsApart(button: HTMLElement): Promise<void> {
-  const account = idOf(button);
-  if (finish(() => separateCards(account), L('لمبيعات البطاقات حساب مستقل الآن', 'Card sales have an account of their own now')))
-    await bRunSuggest(linesOf(account));
+  const done = L('لمبيعات البطاقات حساب مستقل الآن', 'Card sales have an account of their own now');
+  // Another bank may pay for card sales, too.
+  if (finish(() => separateCards(idOf(button)), done)) await bRunSuggest([...S.bankLines]);
 }
 
 export function install(): void {
