@@ -36,6 +36,7 @@ import { cardRevenue } from './card-revenue.ts';
 import type { CloseFinding } from './close-finding.ts';
 import { untaxedDeposits } from './deposits.ts';
 import { dueEntries, unissued } from './due-checks.ts';
+import { feesBilled } from './fees-billed.ts';
 import { unsettledLeavers } from './leavers-check.ts';
 import { leftOver } from './left-over.ts';
 import { loansWithoutInterest } from './loan-interest.ts';
@@ -669,6 +670,7 @@ const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
   duplicates,
   paidAndBilled,
   paidAsRevenue,
+  feesBilled,
   supplierRefunds,
   rentTwice,
   unusualAmounts,

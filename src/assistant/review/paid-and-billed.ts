@@ -9,6 +9,7 @@ import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import type { Bill, DocTotals, Voucher, VoucherLine } from '../../ledger/records.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
+import { isKeptFee } from './fees-billed.ts';
 import { searchBySupplier } from './named-suppliers.ts';
 
 /** How many days a payment and a bill may be apart; further when the payment names the supplier, unless it returns each month. */
@@ -18,7 +19,8 @@ const DAYS_NAMED = 60;
 const DAYS_PARTS = 31;
 
 /** Whether a voucher is a payment on an account in place of a supplier. */
-const isOnAccount = ({ kind, status, ct }: Readonly<Voucher>): boolean => kind === 'pay' && status === 'posted' && !ct;
+const isOnAccount = (voucher: Readonly<Voucher>): boolean =>
+  voucher.kind === 'pay' && voucher.status === 'posted' && !voucher.ct && !isKeptFee(voucher);
 
 const paymentsOf = groupedBy((voucher: Readonly<Voucher>) => (isOnAccount(voucher) ? [String(voucher.amount)] : []));
 const paymentsIn = groupedBy((voucher: Readonly<Voucher>) => (isOnAccount(voucher) ? [ymOf(voucher.date)] : []));
