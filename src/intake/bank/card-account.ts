@@ -16,8 +16,9 @@ import { addClearingAccount } from '../../trading/collecting/payment-links.ts';
 import { PS, savePosSettings } from '../../trading/till/till-settings.ts';
 import { amountKey, type BankLine } from './bank.rules.ts';
 import { bLinked, inDateOrder } from './bank-book.ts';
+import { payerIn } from './bank-keywords.ts';
 import { CARD_ROLE, moveMark } from './card-sales.rules.ts';
-import { areForSales, cardPayments, type Paid, paidDays, salesByDay, withoutNumbers } from './card-sales.ts';
+import { areForSales, cardPayments, namesCards, type Paid, paidDays, salesByDay, withoutNumbers } from './card-sales.ts';
 import { cardReceipts } from './moved-cards.ts';
 
 /** The account of the card payments on their way, for companies whose till has entered card sales on the bank account. */
@@ -77,6 +78,18 @@ function revenueOf({ date, how }: Readonly<BankLine>): Readonly<Voucher> | undef
   return acc(receipt?.counterAcc)?.type === 'revenue' ? receipt : undefined;
 }
 
+/**
+ * Whether somebody pays card sales with a line whose text names him. What banks call their own payments is the same for all shops, and not
+ * every shop has a till.
+ */
+function isForCards({ desc, sug, status }: Readonly<BankLine>): boolean {
+  if (sug?.fee !== undefined) return true;
+  const cards = openBooks.role(CARD_ROLE);
+  if (!cards || status !== 'done' || sug?.acc !== cards || sug.je) return false;
+  const text = bNorm(desc);
+  return !namesCards(text) && !!payerIn(text);
+}
+
 /** The receipts that have entered payments for card sales as revenue, although the till had entered the sales. */
 export const revenueTwice = readOnce((account = ''): Readonly<Voucher>[] => {
   const [sale] = cardReceipts();
@@ -86,8 +99,8 @@ export const revenueTwice = readOnce((account = ''): Readonly<Voucher>[] => {
   const { days, isKnown } = paidOn(account);
   // Much less than the sales of these days, such as a bonus on a card, is no payment for them.
   const known = new Set(days.flatMap(({ date, sold, kept }) => (sold > 0 && kept < sold / 2 ? [date] : [])));
-  // Earlier payments of companies that pay for customers have the same text as those that were recognised.
-  const others = new Set(S.bankLines.flatMap(({ sug, desc }) => (sug?.fee === undefined ? [] : [withoutNumbers(bNorm(desc))])));
+  // Earlier payments of companies that pay for customers, and of another terminal, have the same text as those that were recognised.
+  const others = new Set(S.bankLines.flatMap((line) => (isForCards(line) ? [withoutNumbers(bNorm(line.desc))] : [])));
   return entered.flatMap((line) => {
     const isOfBank = isKnown && payments.has(line) && known.has(line.date);
     const isTwice = isOfBank || (line.date > sale.date && others.has(withoutNumbers(bNorm(line.desc))));

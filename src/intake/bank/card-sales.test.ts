@@ -5,7 +5,7 @@ import { completed } from '../../kernel/steps.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
-import { role } from '../../ledger/lookups.ts';
+import { acc, role } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { Account } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
@@ -191,7 +191,7 @@ test('money back on a card may have a line of its own', () => {
 });
 
 test('a payment company is known by what it pays, also to another bank than the till knows', () => {
-  const second = '1109';
+  const second = '1190';
   S.accounts.push({ ...(S.accounts.find(({ code }) => code === BANK) as Account), code: second, role: null });
   sell(1, 100, 200);
   sell(2, 50);
@@ -347,4 +347,24 @@ test('payments for card sales that were entered as revenue are named until they 
   matchAgain();
   completed(approveConfident(BANK));
   expect([bal(role('card_clear')), bal(BANK), bal('4101')]).toEqual([0, 594, 600]);
+});
+
+test.each([
+  ['AMBERPAY', 'INCOMING AMBERPAY CO', [40, 60]],
+  ['nobody', 'INCOMING TRANSFER', []],
+  ['only the kind of payment, as for shops without a till', 'POS SETTLEMENT', []],
+])('payments of the terminal of a second bank that name %s', (_, text, expected) => {
+  const second = '1190';
+  S.accounts.push({ ...(acc(BANK) as Account), code: second, role: null });
+  for (let day = 1; day < 5; day++) sell(day, 100);
+  separateCards(BANK);
+  receiveOn(second, [2, `${text} 4411`, 40], [3, `${text} 5277`, 60], [4, `${text} 9034`, 50]);
+  const post = (line: BankLine | undefined, kind: string, account: string): void => {
+    if (line) bPost(Object.assign(line, { sug: { src: 'user', conf: 1, kind, acc: account } }));
+  };
+  const [first, next, last] = S.bankLines;
+  for (const line of [first, next]) post(line, 'revenue', '4101');
+  expect(revenueTwice(second)).toEqual([]);
+  post(last, 'transfer', role('card_clear'));
+  expect(revenueTwice(second).map(({ amount }) => amount)).toEqual(expected);
 });
