@@ -183,6 +183,19 @@ describe('papers from before a count', () => {
     expect(foundQuestion(paper('trn', 6, { wh: 'WH-02', wh2: 'WH-01' }))).toBe('');
   });
 
+  test('a first count has found what had come by then: it goes back to the opening balances', () => {
+    Object.assign(found(150), { adjAcc: role('opening') });
+    later();
+    const out = 'take them out with a stock adjustment against 3102 · Opening balance equity after posting';
+    const dates = ['2026-06-20', COUNTED, '2026-07-13'];
+    const asked = dates.map((date) => foundQuestion(paper('grn', 20, { date })));
+    expect(asked).toEqual([expect.stringContaining(out), expect.stringContaining(out), '']);
+    expect(foundQuestion(paper('dn', 20))).toBe('');
+    // What comes on the same day is entered at once.
+    setClock(() => Date.parse(`${COUNTED}T14:00:00Z`));
+    expect(foundQuestion(paper('grn', 20, { date: COUNTED }))).toBe('');
+  });
+
   test('each is asked about until they explain the difference', () => {
     found(-6);
     later();

@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { isBeforeBooks } from '../../ledger/balances/books-begin.ts';
-import { addDays, daysBetween } from '../../ledger/dates.ts';
+import { addDays, daysBetween, todayISO } from '../../ledger/dates.ts';
 import { acc, accLabel, item, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { isResult } from '../../ledger/posting/closings.ts';
@@ -62,23 +62,35 @@ const change = (d: StockInput, warehouse: string, id: string): number =>
       .filter(({ wh }) => wh === warehouse),
   );
 
+interface Counted {
+  date: string;
+  /** The offset account, when it isn't the usual one. */
+  account: string | undefined;
+  more: string[];
+  less: string[];
+}
+
 /**
  * The goods of a document that counts have found or missed in a warehouse before it was entered, and the day of the last count. Those
  * of a document from before that day are likely to be the same. A later one may only bear the day on which it was entered: then goods
  * that come in are taken for the same when there are about as many, and only once.
  */
-function countedBefore(input: StockInput, warehouse: string): { date: string; more: string[]; less: string[] } {
+function countedBefore(input: StockInput, warehouse: string): Counted {
   const { date, lines } = input;
   const ids = [...new Set(lines.map(({ item }) => item))];
-  // A first count finds everything.
+  // A first count finds everything, so only papers of earlier days are for the same goods.
   const isRecent = (d: Readonly<StockDoc>): boolean =>
-    !!d.countId && !d.adjAcc && d.status === 'posted' && d.wh === warehouse && daysBetween(d.date, date) <= LATE;
+    !!d.countId &&
+    (!d.adjAcc || (date <= d.date && date < todayISO())) &&
+    d.status === 'posted' &&
+    d.wh === warehouse &&
+    daysBetween(d.date, date) <= LATE;
   const counts = S.stockDocs.filter((d) => isRecent(d) && ids.some((id) => change(d, warehouse, id)));
   const last = counts.at(-1);
   const [more, less]: [string[], string[]] = [[], []];
-  if (!last) return { date, more, less };
+  if (!last) return { date, account: undefined, more, less };
 
-  const isBefore = date < last.date;
+  const isBefore = date < last.date || !!last.adjAcc;
   const since = S.stockDocs.filter(
     (d) => d.kind !== 'adj' && d.status === 'posted' && d.created > last.created && (!isBefore || d.date < last.date),
   );
@@ -93,7 +105,7 @@ function countedBefore(input: StockInput, warehouse: string): { date: string; mo
     const qty = fmtQ(Math.abs(found));
     (found > 0 ? more : less).push(L(`${qty} من ${nm(item(id))}`, `${qty} of ${nm(item(id))}`));
   }
-  return { date: last.date, more, less };
+  return { date: last.date, account: last.adjAcc, more, less };
 }
 
 /** What to ask about goods that a count has found or missed before their document was entered: they would come in or leave again. */
@@ -101,11 +113,11 @@ export function foundQuestion(input: StockInput): string {
   if (input.kind === 'adj') return '';
   const places = [input.wh, input.wh2].flatMap((warehouse) => (warehouse ? countedBefore(input, warehouse) : []));
   return places
-    .flatMap(({ date, more, less }) => [
+    .flatMap(({ date, account, more, less }) => [
       more.length &&
         L(
-          `وجد الجرد بتاريخ ${ltr(date)} أكثر مما في الدفاتر: ${listed(more)}. إذا كانت الزيادة من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد. هل تريد الترحيل؟`,
-          `The count of ${date} found more than the books had: ${listed(more)}. If that came from these goods, they count twice: take them out with a stock adjustment after posting. Post it?`,
+          `وجد الجرد بتاريخ ${ltr(date)} أكثر مما في الدفاتر: ${listed(more)}. إذا كانت الزيادة من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد${account ? ` حسابها المقابل ${accLabel(account)}` : ''}. هل تريد الترحيل؟`,
+          `The count of ${date} found more than the books had: ${listed(more)}. If that came from these goods, they count twice: take them out with a stock adjustment${account ? ` against ${accLabel(account)}` : ''} after posting. Post it?`,
         ),
       less.length &&
         L(
