@@ -55,6 +55,38 @@ const isAssumed = (day: DayStatus): boolean => day.st === 'A' && !!day.auto;
 export const missingRecords = (months: Months): CommonDays =>
   commonDays(months, isAssumed, (recorded) => recorded.length > 0 && recorded.every(isAssumed));
 
+const isUnmarked = (day: DayStatus): boolean => day.st === '';
+
+/**
+ * The past days without a record of each employee who usually has one, without days that most employees lack, such as a forgotten
+ * holiday, and weekdays on which the employee never works.
+ */
+function daysLacked(months: Months, today: string): Map<Employee, string[]> {
+  const common = commonDays(months, isUnmarked, (recorded) => !recorded.length).dates;
+  const lacked = new Map<Employee, string[]>();
+  for (const [employee, days] of months) {
+    const present = [...days].flatMap(([date, day]) => (day.st === 'P' ? date : []));
+    const weekdays = new Set(present.map(dow));
+    const isMissing = (date: string): boolean => date < today && weekdays.has(dow(date)) && !common.includes(date);
+    const missing = [...days].flatMap(([date, day]) => (isUnmarked(day) && isMissing(date) ? date : []));
+    if (missing.length < present.length) lacked.set(employee, missing);
+  }
+  return lacked;
+}
+
+/**
+ * The days without a record on which single employees may have been absent. Nobody is named where most lack such days: they work at
+ * home, or their days off rotate. So may those who lacked several in the month before, which was paid.
+ */
+export function unmarkedDays(d: CompanyData, months: Months, period: string, today: string): { emp: string; dates: string[] }[] {
+  const lacked = daysLacked(months, today);
+  const found = [...lacked].filter(([, dates]) => dates.length);
+  if (!found.length || 3 * found.length >= 2 * lacked.size) return [];
+  const before = daysLacked(daysByEmployee(d, [...months.keys()], ymAdd(period, -1), today), today);
+  const isUsual = (employee: Employee): boolean => (before.get(employee)?.length ?? 0) > 1;
+  return found.filter(([employee]) => !isUsual(employee)).map(([{ id }, dates]) => ({ emp: id, dates }));
+}
+
 /** In minutes. */
 const SHORT_DAY = 30;
 

@@ -86,10 +86,12 @@ export function undatedText(run: Readonly<PayrollRun>): string {
 
 /** The work that a draft leaves unpaid, and how to have it paid. */
 function unpaidText(
-  { overtime, stayed, unrecorded, short, leavers, starters }: UnpaidWork,
+  { overtime, stayed, unrecorded, unmarked, short, leavers, starters }: UnpaidWork,
   withAdvice: boolean,
 ): (string | false)[] {
-  const days = listed(overtime.map(({ emp, dates }) => `${empNm(emp)} (${datesText(dates)})`));
+  const byDates = (found: UnpaidWork['unmarked']): string =>
+    listed(found.map(({ emp, dates }) => `${empNm(emp)} (${datesText(dates)})`));
+  const days = byDates(overtime);
   const hours = listed(stayed.map(({ emp, hours }) => `${empNm(emp)} (${ltr(hours)} ${L('س', 'h')})`));
   const absent = missingText(unrecorded);
   // Posting doesn't ask each month about those who are always late.
@@ -122,6 +124,13 @@ function unpaidText(
           'في كشف الحضور سجّل العطلة الرسمية، أو استورد ملف جهاز البصمة، أو اختر «تعبئة الحضور».',
           'In the attendance sheet, record the public holiday, import the file of the clock device or choose "Fill present".',
         ),
+    // Nobody has to mark each day, so posting doesn't ask.
+    withAdvice &&
+      unmarked.length > 0 &&
+      L(
+        `أيام عمل مدفوعة بلا سجل حضور: ${byDates(unmarked)}. من كان غائباً فاجعل حالة يومه في كشف الحضور «غائب»، أو سجّل إجازته، ثم أعد احتساب المسير.`,
+        `Working days paid without an attendance record: ${byDates(unmarked)}. If somebody was absent, set the day to "Absent" in the attendance sheet or record the leave, then recalculate.`,
+      ),
     !!late &&
       late +
         advice(

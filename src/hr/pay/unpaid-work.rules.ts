@@ -9,6 +9,7 @@ import {
   type Months,
   missingRecords,
   shortDays,
+  unmarkedDays,
 } from '../attendance/attendance-gaps.rules.ts';
 import { wage } from '../basics.rules.ts';
 import type { FinalSettlement, PayItem } from '../records.rules.ts';
@@ -24,6 +25,8 @@ export interface UnpaidWork {
   stayed: { emp: string; hours: number }[];
   /** Missing records that are deducted as absence. */
   unrecorded: CommonDays;
+  /** Days that are paid, though nothing is recorded for them, by employee. */
+  unmarked: { emp: string; dates: string[] }[];
   /** Lateness and early leaving that wrong working hours may have caused. */
   short: CommonDays;
   /** Employees who left, or were deactivated, before they were paid for their last days. */
@@ -138,6 +141,7 @@ export function unpaidWork(d: CompanyData, run: Readonly<PayrollRun>, today: str
     overtime: [],
     stayed: forgottenHours(d, months, period).filter(({ emp }) => !hasItem(emp, isOvertime)),
     unrecorded: missingRecords(paid),
+    unmarked: unmarkedDays(d, paid, period, today),
     short: shortDays(paid),
     leavers: [],
     starters: [],

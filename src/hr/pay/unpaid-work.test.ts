@@ -256,6 +256,34 @@ describe('a draft names lateness and early leaving that wrong hours have caused'
   });
 });
 
+describe('a draft names days without a record', () => {
+  /** Clock times on all working days of June and July, but those that somebody lacks. */
+  const clockAll = (lacks: (emp: string, date: string) => boolean): void => {
+    for (const name of ['Ali', 'Huda']) hired(name);
+    const dates = [...datesFrom('2026-06-01', '2026-07-30')].filter((date) => ![5, 6].includes(new Date(date).getUTCDay()));
+    const days = S.employees.flatMap(({ id }) => dates.filter((date) => !lacks(id, date)).map((date) => ({ emp: id, date })));
+    completed(importClockDays(days.map((day) => ({ ...day, in: '08:00', out: '17:00' }))));
+  };
+
+  test('until they are marked, but posting asks nothing', () => {
+    clockAll((emp, date) => emp === 'Salem' && date === '2026-07-07');
+    expect(july()).toMatch(/^Working days paid without an attendance record: Salem \(7 Jul\)\. If/);
+    expect(gapsText(S.payrolls[1])).toBe('');
+    saveDay('Salem', '2026-07-07', { st: 'A', in: '', out: '', ot: 0, note: '' });
+    expect([recalculated('Salem')?.absDed, july()]).toEqual([100, '']);
+  });
+
+  test.each<[string, lacks: (emp: string, date: string) => boolean]>([
+    ['a holiday that nobody has recorded', (_, date) => date === '2026-07-07'],
+    ['a weekday on which somebody never works', (emp, date) => emp === 'Salem' && new Date(date).getUTCDay() === 2],
+    ['days off that rotate', (emp, date) => emp !== 'Huda' && date === `2026-07-0${6 + emp.length - 3}`],
+    ['days at home, as in the month before', (emp, date) => emp === 'Salem' && /-(07|15|23)$/.test(date)],
+  ])('but not %s', (_, lacks) => {
+    clockAll(lacks);
+    expect(july()).toBe('');
+  });
+});
+
 test('who joined after the payroll and left in the same month is named once, until a settlement pays the days', () => {
   hired('Ali', { hire: '2026-06-26', end: '2026-06-28' });
   expect(july()).toMatch("whose last days aren't paid: Ali (until 28 Jun). To pay them, enter the days in the final settlement");
