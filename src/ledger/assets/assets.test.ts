@@ -77,6 +77,23 @@ describe('adding an asset', () => {
     expect([bal('3102'), add(old).je]).toEqual([146_000, undefined]);
   });
 
+  test('brings back the cost of an asset that was deleted after the trial balance', () => {
+    const van = { date: '2024-05-01', funding: 'opening', ar: 'شاحنة', en: 'Van', cat: 'VEH' } as const;
+    add({ ...van, ar: 'حافلة', en: 'Bus', cost: 900 });
+    add({ ...van, cost: 78_000 });
+    // It has left out what these have brought.
+    Object.assign(post('2025-12-31', '1201', '3102', 500), { opening: true, ref: OPENING });
+    const books = (): unknown[] => [bal('3102'), S.assets.filter(({ status }) => status === 'active').length];
+    for (const more of [{ listed: true }, {}, { en: 'Truck', ar: 'ناقلة' }]) {
+      const last = S.assets.findLast(({ cost, status }) => cost === 78_000 && status === 'active');
+      deleteAsset(last?.id ?? '');
+      expect([...books(), S.entries.at(-1)?.date]).toEqual([1_400, 1, van.date]);
+      expect(add({ ...van, cost: 78_000, ...more }).unlisted).toBeUndefined();
+      expect(books()).toEqual([79_400, 2]);
+    }
+    expect(add({ ...van, cost: 78_000, listed: true }).je).toBeUndefined();
+  });
+
   test('comes on top of a trial balance that had only what was registered before', () => {
     const old = { date: '2024-05-01', funding: 'opening' } as const;
     expect(add({ ...old, cost: 92_000 }).unlisted).toBeUndefined();

@@ -6,7 +6,7 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { periodCount } from '../balances/period-count.ts';
 import { isMonth, ymAdd, ymOf } from '../dates.ts';
-import { acc, asset, assetCat, bill, isAbove, openBooks } from '../lookups.ts';
+import { acc, asset, assetCat, bill, entry, isAbove, openBooks } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { accumulatedHeader, faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
@@ -103,6 +103,26 @@ function checkStart(month: string | undefined): void {
     fail('اكتب شهر بداية الإهلاك هكذا: 2026-07', 'Enter the month in which depreciation starts like this: 2026-07');
 }
 
+/** The trial balances of a day or later. One that awaits its approval will bring its balances, too. */
+const trialsSince = (date: string): readonly JournalEntry[] =>
+  S.entries.filter((entry) => date <= entry.date && isTrialBalance(entry.pending ? { ...entry, status: 'posted' } : entry));
+
+/**
+ * Whether an asset brings back the cost of a deleted one with its name or cost. The trial balance had found that one in the register,
+ * and left out its cost.
+ */
+export function bringsBack({ ar, en, date, cost }: Pick<NewAsset, 'ar' | 'en' | 'date' | 'cost'>): boolean {
+  const isAlike = (a: FixedAsset): boolean => a.cost === r2(cost) || (a.ar || a.en) === (ar || en);
+  const alike = S.assets.filter((a) => a.funding === 'opening' && !a.unlisted && a.je && isAlike(a));
+  const last = alike.some(({ status }) => status === 'cancelled') && trialsSince(date).at(-1);
+  if (!last) return false;
+  const since = new Set(S.entries.slice(S.entries.indexOf(last)).map(({ id }) => id));
+  const isSince = (id = ''): boolean => since.has(id);
+  const deleted = alike.filter(({ je }) => !isSince(je) && isSince(entry(je)?.reversedBy));
+  const back = alike.filter(({ je, status }) => isSince(je) && status !== 'cancelled');
+  return deleted.length > back.length;
+}
+
 /**
  * The cost of fixed assets that trial balances of a day or later have brought, without that of registered assets. Undefined when
  * none has come, or it has left them out.
@@ -111,10 +131,7 @@ export function costLeft(date: string): number | undefined {
   const isBelow = (header: string | undefined, code: string): boolean =>
     !!header && isAbove(header, code, (own) => acc(own)?.parent ?? undefined);
   const [fixed, accumulated] = [acc(S.assetCats[0]?.assetAcc)?.parent ?? undefined, accumulatedHeader()];
-  // One that awaits its approval will bring them, too.
-  const trials = S.entries.filter(
-    (entry) => date <= entry.date && isTrialBalance(entry.pending ? { ...entry, status: 'posted' } : entry),
-  );
+  const trials = trialsSince(date);
   const costs = trials.flatMap(({ lines }) =>
     lines.filter(({ acc: code }) => isBelow(fixed, code) && !isBelow(accumulated, code)),
   );
@@ -130,7 +147,7 @@ export function costLeft(date: string): number | undefined {
 export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
   if (!assetCat(o.cat)) fail('اختر فئة الأصل', 'Choose an asset category');
   checkName(o);
-  const left = o.funding === 'opening' ? costLeft(o.date) : undefined;
+  const left = o.funding === 'opening' && !bringsBack(o) ? costLeft(o.date) : undefined;
   // Costs may have been rounded in one of the two.
   const isListed = o.listed ?? (left === undefined || left > o.cost / 2);
   const isBrought = left !== undefined && isListed;
@@ -266,7 +283,12 @@ export const deleteAsset = operation('deleteAsset', (id: string): void => {
     );
   if (a.status !== 'active' || depreciated(a))
     fail('لا يمكن حذف أصل عليه إهلاك أو تم استبعاده', 'Cannot delete an asset with depreciation or a disposal');
-  if (a.je) reverseEntry(a.je, cancelDate(a), L('إلغاء إضافة الأصل ', 'Cancel asset addition ') + a.code);
+  if (a.je)
+    reverseEntry(
+      a.je,
+      cancelDate({ date: a.date, opening: a.funding === 'opening' }),
+      L('إلغاء إضافة الأصل ', 'Cancel asset addition ') + a.code,
+    );
   dropAsset(a);
   audit('delete', 'asset', a.code);
 });

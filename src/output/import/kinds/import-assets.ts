@@ -3,7 +3,7 @@ import { html } from '../../../kernel/html.ts';
 import { uid } from '../../../kernel/random.ts';
 import { S } from '../../../kernel/state.ts';
 import { fail, L, ltr } from '../../../kernel/texts.ts';
-import { addAsset, costLeft, defaultDepStart, type NewAsset } from '../../../ledger/assets/assets.ts';
+import { addAsset, bringsBack, costLeft, defaultDepStart, type NewAsset } from '../../../ledger/assets/assets.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
 import { addDays, ymAdd, ymOf } from '../../../ledger/dates.ts';
@@ -175,6 +175,7 @@ export const assetsImport = importTemplate<OwnedAsset>({
         !skip &&
           cost > rest &&
           costLeft(date) !== undefined &&
+          !bringsBack({ ...asset, en: '' }) &&
           L(
             'تكلفته ليست في ميزان المراجعة، ولن يُرحّل لها شيء',
             'The trial balance doesn’t have its cost, and nothing will be posted for it',
