@@ -27,8 +27,8 @@ const DAYS_CHEQUE = 31;
 const DAYS_CARDS = 14;
 const DAYS_LINKS = 45;
 /** The share of card payments that is kept as a commission: by banks, and at most by companies that offer instalments. */
-const USUAL_FEE = 0.04;
-const HIGHEST_FEE = 0.15;
+const USUAL_COMMISSION = 0.04;
+const HIGHEST_COMMISSION = 0.15;
 
 const MOST_LISTED = 5;
 /** Among more entries than these, some come to a difference by chance. */
@@ -125,7 +125,7 @@ function enteredBefore(owed: number): readonly string[] {
   for (const [receipt, { desc }] of revenueFromBank()) addTo(byPayer, payerIn(bNorm(desc)), receipt);
   const isPaid = (receipts: readonly Readonly<Voucher>[]): boolean => {
     const paid = sum(receipts, ({ amount }) => amount);
-    return paid <= owed + halfUnit() && paid >= owed * (1 - HIGHEST_FEE);
+    return paid <= owed + halfUnit() && paid >= owed * (1 - HIGHEST_COMMISSION);
   };
   return ([...byPayer.values()].find(isPaid) ?? []).map(({ no }) => no);
 }
@@ -138,7 +138,7 @@ function adviceFor(account: string, balance: number, received: number): string {
       `If a customer has paid an invoice by card, choose ${label} in its receipt instead of the bank`,
     );
   const receipts = enteredBefore(balance);
-  if (!receipts.length && balance <= received * HIGHEST_FEE)
+  if (!receipts.length && balance <= received * HIGHEST_COMMISSION)
     return L(
       `إن كان الفرق عمولة فأدخل سند صرف من ${label} إلى ${accLabel(role('bank_chg'))}`,
       `If this is a commission, enter a payment from ${label} to ${accLabel(role('bank_chg'))}`,
@@ -168,7 +168,7 @@ function onTheWay(system: string, days: number, end: string): CloseFinding[] {
   const received = sum(items, ({ amt }) => Math.max(amt, 0));
   const isNew = ({ entry: { date }, amt }: BankBookItem): boolean => amt > 0 && (date > until || date > end);
   const late = balance < 0 ? -balance : r2(balance - sum(items.filter(isNew), ({ amt }) => amt));
-  if (late <= (balance < 0 ? halfUnit() : received * USUAL_FEE)) return [];
+  if (late <= (balance < 0 ? halfUnit() : received * USUAL_COMMISSION)) return [];
   const title =
     balance < 0
       ? L('دفع البنك عن البطاقات أكثر مما سُجل: ', 'The bank has paid more for cards than was entered: ')

@@ -10,7 +10,7 @@ import type { CloseFinding } from './close-finding.ts';
 const INTEREST = /interest|profit|murabaha|tawarruq|financ|فائد|فوائد|[أا]رباح|مرابح|تورق|تمويل/i;
 
 /** How many days instalments are apart at least. */
-const DAYS = 20;
+const DAYS_BETWEEN = 20;
 
 const isCost = (code: string): boolean => acc(code)?.type === 'expense';
 
@@ -48,7 +48,7 @@ export function loansWithoutInterest({ end }: { end: string }): CloseFinding[] {
     const paid = moved.filter(({ amount }) => amount === -instalment);
     // Deposits of two tenants may go back on one day.
     const isMonthly = paid.every(
-      ({ entry }, at) => !at || Math.abs(daysBetween(paid[at - 1]?.entry.date ?? '', entry.date)) >= DAYS,
+      ({ entry }, at) => !at || Math.abs(daysBetween(paid[at - 1]?.entry.date ?? '', entry.date)) >= DAYS_BETWEEN,
     );
     if (!loan || others.length || paid.length < 2 || !isMonthly) return [];
     const times = Math.round(loan.amount / instalment);

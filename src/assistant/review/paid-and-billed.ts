@@ -13,7 +13,7 @@ import { isKeptFee } from './fees-billed.ts';
 import { searchBySupplier } from './named-suppliers.ts';
 
 /** How many days a payment and a bill may be apart; further when the payment names the supplier, unless it returns each month. */
-const DAYS = 3;
+const DAYS_UNNAMED = 3;
 const DAYS_MONTHLY = 14;
 const DAYS_NAMED = 60;
 const DAYS_PARTS = 31;
@@ -97,7 +97,7 @@ export function paidAndBilled({ month, bySupplier, isInMonth, totals }: Month): 
         const payment = named.find((voucher) => isNew(voucher) && isFor(voucher, each, days));
         return payment ? [payment] : partsFor(each, parts[way] ?? []).filter(isNew);
       });
-      const unnamed = isWhole ? equal.filter((voucher) => isNew(voucher) && isFor(voucher, each, DAYS)) : [];
+      const unnamed = isWhole ? equal.filter((voucher) => isNew(voucher) && isFor(voucher, each, DAYS_UNNAMED)) : [];
       const payments = [surely, perhaps, unnamed.slice(0, 1)].find((some) => some.length) ?? [];
       return payments.map((voucher) => {
         found.add(voucher);

@@ -3,6 +3,7 @@ import { payerIn } from '../../intake/bank/bank-keywords.ts';
 import { bLine } from '../../intake/bank/bank-posting.ts';
 import { isCardPayment } from '../../intake/bank/card-sales.ts';
 import { addTo, partiesIn, readLine, sideFor } from '../../intake/bank/matching/line-names.ts';
+import { highestTransferFee } from '../../intake/bank/matching/transfer-fee.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
@@ -10,7 +11,7 @@ import { customerAccounts } from '../../ledger/balances/party-accounts.ts';
 import { addDays, NO_END } from '../../ledger/dates.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { acc, contact, sale } from '../../ledger/lookups.ts';
-import { fmt, r2, smallestUnit, sum } from '../../ledger/money.ts';
+import { fmt, r2, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale, Voucher, VoucherAlloc } from '../../ledger/records.ts';
@@ -21,10 +22,7 @@ import type { CloseFinding } from './close-finding.ts';
 /** Bank lines that were entered as new revenue although a customer may have paid an invoice with them: the sale counts twice. */
 
 /** How many days a payment comes after its invoice at most. A deposit that names the customer may come as long before it. */
-const DAYS = 60;
-/** What banks keep of a transfer at most: 3 %, and not more than 50 riyals or 5 dinars. */
-const FEE = 0.03;
-const FEE_UNITS = 5000;
+const DAYS_TO_PAY = 60;
 /** Among more receipts or invoices than these, some match by chance. */
 const FEW_RECEIPTS = 4;
 const FEW_INVOICES = 20;
@@ -141,7 +139,7 @@ const WAYS: readonly ((amount: number, near: readonly Receipt[]) => readonly Rec
   },
   // The amount less the fee of the bank.
   (amount, near) => {
-    const most = Math.min(amount * FEE, FEE_UNITS * smallestUnit());
+    const most = highestTransferFee(amount);
     return near.filter(({ voucher }) => voucher.amount < amount && amount - voucher.amount <= most).slice(0, 1);
   },
 ];
@@ -169,7 +167,7 @@ interface Month {
 }
 
 export function paidAsRevenue({ month, end, isInMonth }: Month): CloseFinding[] {
-  const [from, to] = [addDays(`${month}-01`, -DAYS), addDays(end, DAYS)];
+  const [from, to] = [addDays(`${month}-01`, -DAYS_TO_PAY), addDays(end, DAYS_TO_PAY)];
   const lines = revenueFromBank(from, to);
   if (![...lines.keys()].some(isInMonth)) return [];
 
@@ -198,13 +196,13 @@ export function paidAsRevenue({ month, end, isInMonth }: Month): CloseFinding[] 
   look(({ id, left }, { amount, document: { date } }) => {
     const own = byParty.get(id);
     if (!own) return [];
-    return between(own, addDays(date, -DAYS), addDays(date, DAYS))
+    return between(own, addDays(date, -DAYS_TO_PAY), addDays(date, DAYS_TO_PAY))
       .filter(({ voucher }) => voucher.amount <= left && voucher.amount >= amount * LEAST_PART)
       .slice(0, 1);
   });
   const unknown = receipts.filter(({ parties, isRegular }) => !parties.length && !isRegular);
   const after = (day: string): readonly Receipt[] => {
-    const near = byDay.get(day) ?? between(unknown, day, addDays(day, DAYS));
+    const near = byDay.get(day) ?? between(unknown, day, addDays(day, DAYS_TO_PAY));
     byDay.set(day, near);
     return near;
   };

@@ -3,7 +3,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { completed } from '../../kernel/steps.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { openInvoices } from '../../ledger/balances/past-balances.ts';
-import { acc, accLabel, contact, openBooks, role } from '../../ledger/lookups.ts';
+import { acc, accLabel, contact, entry, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { openDate } from '../../ledger/posting/posting.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
@@ -15,7 +15,7 @@ import { balancesOf, leftFor } from './matching/account-balances.ts';
 import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
 import { OTHER_INCOME } from './matching/other-payers.ts';
 import { returnedReceipts } from './matching/returned-cheques.ts';
-import { NEAR, sameMoney } from './matching/same-money.ts';
+import { moneyInBooks, NEAR, paysOff } from './matching/same-money.ts';
 import { owedPayWarning } from './owed-pay.ts';
 
 /** What a user should know before a bank line goes to an account instead of a party. */
@@ -23,9 +23,10 @@ import { owedPayWarning } from './owed-pay.ts';
 /** Money of the line that is in the books already, on its own account or on its way there. */
 function repeatWarning(line: Readonly<BankLine>, code: string): string | undefined {
   const { type, cash } = acc(code) ?? {};
-  const entries = cash || !code ? [] : sameMoney(line, entriesNear(line, NEAR), code);
-  if (entries.length) {
-    const names = entries.slice(0, 5).map(({ entry }) => `${ltr(entry.no)} · ${ltr(entry.date)}`);
+  const [entered] = cash || !code ? [] : moneyInBooks(line, entriesNear(line, NEAR), paysOff(code));
+  if (entered) {
+    const entries = entered.slice(0, 5).flatMap(({ je }) => entry(je) ?? []);
+    const names = entries.map(({ no, date }) => `${ltr(no)} · ${ltr(date)}`);
     return L(
       `قد يكون هذا المبلغ في الدفاتر من قبل: ${names.join('، ')}. إذا كان هو نفسه فاختره من «قيد موجود»، وإلا حُسب مرتين.`,
       `This money may be in the books already: ${names.join(', ')}. If it is the same, choose it under “Existing entry”, or it counts twice.`,

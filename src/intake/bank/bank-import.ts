@@ -15,7 +15,7 @@ import type { StatementAnswers, StatementLineDraft } from '../statements/stateme
 import { bHash } from '../statements/statement-lines.ts';
 import type { BankLine, BankStatement } from './bank.rules.ts';
 import { bLinked, bookOn, leftOf } from './bank-book.ts';
-import { DAYS } from './matching/entry-matches.ts';
+import { DAYS_TO_BOOK } from './matching/entry-matches.ts';
 
 /** Imports the lines of a statement, each of them once. */
 
@@ -136,7 +136,7 @@ export function withOwnFees(account: string, drafts: readonly StatementLineDraft
   const owed = [owedInvoices(), owedBills()].map((documents) => new Set([...documents].map(([, amount]) => amount)));
   const isAwaited = ({ date, amt }: StatementLineDraft): boolean =>
     !!owed[amt > 0 ? 0 : 1]?.has(Math.abs(amt)) ||
-    entered.some((item) => item.amt === amt && Math.abs(daysBetween(item.entry.date, date)) <= DAYS);
+    entered.some((item) => item.amt === amt && Math.abs(daysBetween(item.entry.date, date)) <= DAYS_TO_BOOK);
   return drafts.flatMap(({ fee, ...draft }, at) => {
     const payment = payments[at];
     const isOwn = fee && payment && !known?.has(at) && (knownAlone?.has(at) || isAwaited(payment));

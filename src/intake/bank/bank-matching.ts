@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
 import { isFx, worthOf } from '../../ledger/documents/exchange.ts';
 import { groupedBy } from '../../ledger/groups.ts';
-import { openBooks } from '../../ledger/lookups.ts';
+import { entry, openBooks } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Voucher } from '../../ledger/records.ts';
 import { PS } from '../../trading/till/till-settings.ts';
@@ -41,11 +41,12 @@ import {
   usedByOthers,
 } from './matching/line-names.ts';
 import { findPayouts, linksAccount } from './matching/link-payouts.ts';
-import { findOtherPayers, MOST_OFF_TRANSFER } from './matching/other-payers.ts';
+import { findOtherPayers } from './matching/other-payers.ts';
 import { findTaxes, TAX_ROLES } from './matching/owed-taxes.ts';
 import { addCredit, openCredits } from './matching/refunds.ts';
 import { findReturned } from './matching/returned-cheques.ts';
-import { NEAR, sameMoney } from './matching/same-money.ts';
+import { moneyInBooks, NEAR, paysOff } from './matching/same-money.ts';
+import { highestTransferFee } from './matching/transfer-fee.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
 
 /**
@@ -238,21 +239,22 @@ function withoutRepeat(
   const near = count > FEW ? same.filter(isLeft) : groups.flatMap(({ items }) => items);
   if (!near.length) return suggestion;
   const isFee = kind === 'bank_fee';
-  const [first, ...others] = sameMoney(
+  const [entered] = moneyInBooks(
     line,
     isFee ? near.filter(({ entry }) => entry.lines.some((other) => other.acc === acc)) : near,
-    acc,
+    paysOff(acc),
     // The receipt of a customer may be entered without the fee that the bank takes off the transfer.
-    ct && line.amt > 0 ? MOST_OFF_TRANSFER : undefined,
+    ct && line.amt > 0 ? highestTransferFee : undefined,
   );
-  if (!first) return suggestion;
-  const cheque = chequeOf(first.entry);
-  const isOne = first.amt === r2(line.amt) && (!cheque || hasCheque(withoutZeros(text), cheque));
-  if (isOne) {
-    waiting.use(line.acc, [first]);
-    return suggestionFor(first, NEAR, false);
+  if (!entered) return suggestion;
+  const [first, ...others] = entered;
+  const item = others.length ? undefined : near.find(({ entry, amt }) => entry.id === first?.je && amt === r2(line.amt));
+  const cheque = item && chequeOf(item.entry);
+  if (item && (!cheque || hasCheque(withoutZeros(text), cheque))) {
+    waiting.use(line.acc, [item]);
+    return suggestionFor(item, NEAR, false);
   }
-  const numbers = [first, ...others].slice(0, 5).map(({ entry }) => entry.no);
+  const numbers = entered.slice(0, 5).map(({ je }) => entry(je)?.no);
   return (
     suggestion && {
       ...suggestion,

@@ -10,11 +10,9 @@ import type { VoucherAlloc } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
-import { MOST_KEPT } from './card-sales.ts';
 import { fromNarrative } from './matching/bank-patterns.ts';
-import { DAYS } from './matching/entry-matches.ts';
-import { groupOf, partOf, rowOf } from './matching/entry-sums.ts';
-import { NEAR, sameMoney } from './matching/same-money.ts';
+import { highestCardFee, noFee, partOf } from './matching/entry-sums.ts';
+import { moneyInBooks, NEAR } from './matching/same-money.ts';
 
 /** The routing that a user chooses for a bank line. */
 
@@ -84,12 +82,6 @@ export function entriesNear({ acc, amt, date }: Readonly<BankLine>, days: number
  */
 export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] {
   const { amt, sug } = line;
-  const near = entriesNear(line, DAYS);
-  const row = rowOf(
-    Math.abs(amt),
-    near.map((item) => groupOf([item])),
-    amt > 0 ? MOST_KEPT : 0,
-  );
   const isFee = fromNarrative(bNorm(line.desc), -amt)?.kind === 'bank_fee';
   // What another line stands for as a whole leaves nothing for this one.
   const isWhole = ({ entry }: BankBookItem): boolean =>
@@ -97,13 +89,11 @@ export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] 
       (other) =>
         other !== line && other.acc === line.acc && other.status === 'open' && !other.sug?.parts && other.sug?.je === entry.id,
     );
-  const larger = near.filter((item) => amt < 0 && item.amt < amt && !isFee && !isWhole(item));
+  const mayShare = (larger: BankBookItem): boolean => amt < 0 && !isFee && !isWhole(larger);
   const choices = [
     sug?.parts ?? [],
     ...candidatesFor(line).map((item) => [partOf(item)]),
-    (row?.items ?? []).map(partOf),
-    sameMoney(line, entriesNear(line, NEAR)).map(partOf),
-    ...larger.map(({ entry, amt: left, of = left }) => [{ je: entry.id, amt, of }]),
+    ...moneyInBooks(line, entriesNear(line, NEAR), mayShare, amt > 0 ? highestCardFee : noFee),
   ];
   return [...new Map(choices.flatMap((parts) => (parts.length ? [[choiceKey(parts), parts]] : []))).values()];
 }

@@ -143,11 +143,11 @@ export function otherPayouts(
   const renewed = new Set(lines.map(({ id }) => id));
   const since = [...leftOut.keys()].sort()[0] ?? '';
   const earlier = S.bankLines.filter(({ id, amt, date }) => amt > 0 && date >= since && !renewed.has(id));
-  const payerOf = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, withoutNumbers(bNorm(desc)));
+  const senderOf = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, withoutNumbers(bNorm(desc)));
   const before = new Map<string, Readonly<BankLine>[]>();
-  for (const line of earlier) addTo(before, payerOf(line), line);
+  for (const line of earlier) addTo(before, senderOf(line), line);
   const byPayer = new Map<string, Readonly<BankLine>[]>();
-  for (const line of lines) addTo(byPayer, payerOf(line), line);
+  for (const line of lines) addTo(byPayer, senderOf(line), line);
   const suggestion = {
     kind: 'transfer',
     acc: account,

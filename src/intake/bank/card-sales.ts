@@ -85,7 +85,7 @@ export function cardItems(account = ''): BankBookItem[] {
 export const customerOf = ({ entry }: BankBookItem): string => entry.lines.find(({ ct }) => ct)?.ct ?? '';
 
 /** The company that pays with a line for card sales entered in its name. The bank doesn't pay these. */
-const payerOf = ({ sug }: Readonly<BankLine>): string | undefined => (sug?.kind === 'transfer' ? sug.ct : undefined);
+const payoutCompanyOf = ({ sug }: Readonly<BankLine>): string | undefined => (sug?.kind === 'transfer' ? sug.ct : undefined);
 
 export function byDay(items: readonly BankBookItem[]): Map<string, number> {
   const days = new Map<string, number>();
@@ -99,7 +99,7 @@ export function salesByDay(lines: readonly Readonly<BankLine>[], items = cardIte
   const alone = new Set(
     S.bankLines.flatMap((line) => (payments.has(line.id) ? [] : [line.sug?.je, ...takenBy(line).map(({ je }) => je)])),
   );
-  const payers = new Set(S.bankLines.map(payerOf));
+  const payers = new Set(S.bankLines.map(payoutCompanyOf));
   const sales = items.filter((item) => !alone.has(item.entry.id) && !payers.has(customerOf(item)));
   const invoices = lines.flatMap(({ sug }) => sug?.parts ?? []).map(({ je, amt }) => ({ entry: entry(je), amt }));
   return byDay([...sales, ...invoices.filter((item): item is BankBookItem => !!item.entry)]);

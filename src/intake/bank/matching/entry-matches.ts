@@ -21,7 +21,7 @@ export interface Named {
 }
 
 /** How many days the bank may book a payment before or after its entry. */
-export const DAYS = 5;
+export const DAYS_TO_BOOK = 5;
 /** People take cheques to the bank when they pass by. */
 const CHEQUE_DAYS = 30;
 /** The confidence of suggestions that aren't approved together with others. */
@@ -61,7 +61,7 @@ export const hasCheque = (text: string, cheque: string): boolean => !!cheque && 
 
 /** Whether the bank may show an entry so many days before or after it, with this text. */
 export const isInTime = (days: number, text: string, cheque: string): boolean =>
-  days <= DAYS || (days <= CHEQUE_DAYS && hasCheque(text, cheque));
+  days <= DAYS_TO_BOOK || (days <= CHEQUE_DAYS && hasCheque(text, cheque));
 
 /** The number after the word for a cheque. */
 export const chequeIn = (text: string): string | undefined => /(?:che?que?|ch[qk]|شيك)\D*(\d+)/.exec(text)?.[1];
@@ -170,5 +170,5 @@ export function* matchEntries(
     }
   // Somebody else may have paid for the party of an entry that no line has matched.
   for (const { line } of lines)
-    if (!found.has(line.id) && left.some((entered) => daysTo(line, entered) <= DAYS)) unsure.add(line.id);
+    if (!found.has(line.id) && left.some((entered) => daysTo(line, entered) <= DAYS_TO_BOOK)) unsure.add(line.id);
 }

@@ -8,7 +8,7 @@ import { type BankBookItem, inDateOrder } from '../bank-book.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import { cashBoxes, isCashDeposit } from './cash-deposits.ts';
-import { DAYS, UNSURE } from './entry-matches.ts';
+import { DAYS_TO_BOOK, UNSURE } from './entry-matches.ts';
 import type { Waiting } from './entry-sums.ts';
 import { addTo, namedIn, partiesIn, type ReadLine } from './line-names.ts';
 import { NEAR } from './same-money.ts';
@@ -122,7 +122,7 @@ export function* findParts(lines: readonly ReadLine[], context: Context, waiting
   const salaries = new Set([...staff.pay.values()].flatMap((pay) => [...pay.values()]));
   for (const [key, group] of yield* groupsOf(lines, context)) {
     const [kind, account = '', isIn, party = ''] = parted(key) as [Kind, ...string[]];
-    const days = kind === 'other' ? DAYS : NEAR;
+    const days = kind === 'other' ? DAYS_TO_BOOK : NEAR;
     const open = group.filter(({ id }) => !found.has(id)).sort(inDateOrder);
     const [from, to] = [addDays(open[0]?.date ?? '', -days), addDays(open.at(-1)?.date ?? '', days)];
     const items = waiting.between(account, isIn === 'true', party, from, to).filter(({ entry }) => mayBe[kind](entry));

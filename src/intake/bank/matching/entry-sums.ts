@@ -113,15 +113,20 @@ interface Row {
   fee: number;
 }
 
+/** The most that a bank may keep of an amount. */
+export type HighestFee = (amount: number) => number;
+export const noFee: HighestFee = () => 0;
+export const highestCardFee: HighestFee = (amount) => amount * MOST_KEPT;
+
 /** The groups in a row that come to an amount, best without a fee. */
-export function rowOf(money: number, groups: readonly Group[], mostKept: number): Row | undefined {
+export function rowOf(money: number, groups: readonly Group[], highestFee: HighestFee): Row | undefined {
   let best: Row | undefined;
   for (const from of groups.keys()) {
     let total = 0;
     for (let end = from + 1; end <= groups.length && total < money; end++) {
       total = r2(total + (groups[end - 1]?.total ?? 0));
       const fee = r2(total - money);
-      if (fee < 0 || fee > total * mostKept || (best && fee >= best.fee)) continue;
+      if (fee < 0 || fee > highestFee(total) || (best && fee >= best.fee)) continue;
       const items = groups.slice(from, end).flatMap((group) => group.items);
       if (fee || items.length > 1) best = { items, fee };
     }
@@ -157,12 +162,12 @@ function* findRows(lines: readonly ReadLine[], { found, sideOf }: Compared, wait
     const days = waiting.around(acc, amt > 0, party, date, BEFORE, 0);
     const isFew = sum(days, ({ items }) => items.length) <= FEW;
     const single = isFew ? days.flatMap(({ items }) => items.map((item) => groupOf([item]))) : [];
-    const rowIn = (groups: readonly Group[], mostKept = 0): Row | undefined => rowOf(Math.abs(amt), groups, mostKept);
+    const rowIn = (groups: readonly Group[], highestFee = noFee): Row | undefined => rowOf(Math.abs(amt), groups, highestFee);
     // Many entries come to an amount when any fee will do. Unless the text is about cards, only all those of one day count.
     const rowLessFee = (): Row | undefined =>
       isCardPayment(line, text)
-        ? (rowIn(days, MOST_KEPT) ?? rowIn(single, MOST_KEPT))
-        : days.map((day) => rowIn([day], MOST_KEPT)).find((row) => row && row.items.length > 1);
+        ? (rowIn(days, highestCardFee) ?? rowIn(single, highestCardFee))
+        : days.map((day) => rowIn([day], highestCardFee)).find((row) => row && row.items.length > 1);
     const wholeDays = rowIn(days);
     const row = wholeDays ?? rowIn(single) ?? (mayKeep ? rowLessFee() : undefined);
     if (!row) continue;

@@ -33,7 +33,7 @@ function found(payments: readonly [text: string, amount: number][]): (string | u
 
 test.each<[what: string, payments: [string, number][], customers: (string | undefined)[]]>([
   ['less a fee', [['TRF IN 0417', 985]], ['cust 0.7 985']],
-  ['too little', [['TRF IN 0417', 979]], [undefined]],
+  ['too little', [['TRF IN 0417', 969]], [undefined]],
   ['less a fee, from somebody else', [['TRF FROM HAMAD RASHID', 985]], ['cust 0.7 985']],
   ['less a fee, from a name like that of another customer', [['TRF FROM ALNOORI', 985]], [undefined]],
   [

@@ -8,19 +8,17 @@ import { type BankLine, type BankSuggestion, entryOf } from '../bank.rules.ts';
 import { payerIn } from '../bank-keywords.ts';
 import { numberOf } from '../bank-suggestion.ts';
 import { isCardPayment, mayPaySale } from '../card-sales.ts';
-import { anyOf, inRiyals } from './bank-patterns.ts';
+import { anyOf } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import { isCashDeposit } from './cash-deposits.ts';
 import { UNSURE } from './entry-matches.ts';
 import { areRound } from './entry-sums.ts';
 import { addTo, type ReadLine, type Side } from './line-names.ts';
 import { isWholeWord, Phrases } from './phrases.ts';
+import { highestTransferFee } from './transfer-fee.ts';
 
 /** Finds the customers of payments whose text doesn't name them, and whose amount isn't that of an invoice. */
 
-/** The most that banks take off a transfer: a part of it, and in riyals. */
-export const MOST_OFF_TRANSFER = 0.02;
-const HIGHEST_FEE = 100;
 /** Another invoice this near to an amount, as a part of it, may be meant as well: among many, some balance is near any amount. */
 const ALIKE = 0.1;
 /** Only the amount speaks for the invoice. */
@@ -173,7 +171,7 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
     }
     const invoice = invoices.only(line.amt * (1 - ALIKE), line.amt * ALIKE * 2);
     const fee = (invoice?.balance ?? 0) - line.amt;
-    const isFee = fee > 0 && fee <= Math.min(line.amt * MOST_OFF_TRANSFER, HIGHEST_FEE / inRiyals(1));
+    const isFee = fee > 0 && fee <= highestTransferFee(line.amt);
     if (invoice && isFee && mayBeFrom(payer, invoice)) addTo(lessFee, invoice, line);
   }
   for (const [invoice, [line, ...others]] of lessFee) {

@@ -8,7 +8,7 @@ import type { ApprovalRequest } from '../../../tenancy/approvals/requests.rules.
 import { type BankLine, type BankSuggestion, entryOf } from '../bank.rules.ts';
 import { candidatesFor } from '../bank-routing.ts';
 import { CARD_ROLE } from '../card-sales.rules.ts';
-import { DAYS, suggestionFor, UNSURE } from './entry-matches.ts';
+import { DAYS_TO_BOOK, suggestionFor, UNSURE } from './entry-matches.ts';
 import '../../../tenancy/approvals/requests.rules.ts';
 
 /** Transfers between the company's own accounts: both statements have a line for them, and they are posted once. */
@@ -22,7 +22,7 @@ export function otherAccount({ acc, ct }: BankSuggestion): string | undefined {
 }
 
 const daysTo = ({ date }: Line, day = ''): number => Math.abs(daysBetween(day, date));
-const isNear = (day: string, line: Line): boolean => daysTo(line, day) <= DAYS;
+const isNear = (day: string, line: Line): boolean => daysTo(line, day) <= DAYS_TO_BOOK;
 
 /** The transfer with another account that a line belongs to, if it is posted. */
 export const postedTransfer = (line: Line, account: string): Readonly<JournalEntry> | undefined =>

@@ -1,39 +1,44 @@
 import { daysBetween } from '../../../ledger/dates.ts';
 import { acc as accountOf } from '../../../ledger/lookups.ts';
 import { r2 } from '../../../ledger/money.ts';
-import type { BankLine } from '../bank.rules.ts';
+import type { BankLine, BankPart } from '../bank.rules.ts';
 import { type BankBookItem, inDateOrder } from '../bank-book.ts';
-import { isCardPayment, MOST_KEPT } from '../card-sales.ts';
-import { FEW, groupOf, isWrittenCheque, rowOf } from './entry-sums.ts';
+import { isCardPayment } from '../card-sales.ts';
+import { FEW, groupOf, type HighestFee, highestCardFee, isWrittenCheque, noFee, partOf, rowOf } from './entry-sums.ts';
 
 /** Money that the books may have already: a line must not enter it again unseen. */
 
 /** How many days before or after a line its money may be in the books. */
 export const NEAR = 10;
 
+/** Whether an entry has paid what is owed on an account to which a line would go, such as all salaries of a month. */
+export const paysOff =
+  (account = '') =>
+  ({ entry }: BankBookItem): boolean =>
+    accountOf(account)?.type === 'liability' && entry.lines.some(({ acc }) => acc === account);
+
 /**
- * The entries that may be the money of a line: one of the same amount, a larger one on the liability account to which the line would
- * go, such as all salaries of a month, or some in a row that come to it and to what the bank has kept. `near` has what no line stands for
- * yet.
+ * What a line would take of entries that may have its money already, the likeliest first: one of its amount, some in a row that
+ * come to it and to what the bank has kept, or a part of a larger one. `near` has what no line stands for yet.
  */
-export function sameMoney(
+export function* moneyInBooks(
   line: Readonly<BankLine>,
   near: readonly BankBookItem[],
-  account = '',
-  mostKept = isCardPayment(line) ? MOST_KEPT : 0,
-): readonly BankBookItem[] {
+  mayShare: (larger: BankBookItem) => boolean,
+  highestFee: HighestFee = isCardPayment(line) ? highestCardFee : noFee,
+): Generator<readonly BankPart[], void> {
   const amount = r2(line.amt);
   const daysTo = ({ entry }: BankBookItem): number => Math.abs(daysBetween(entry.date, line.date));
-  const [same] = near.filter(({ amt }) => amt === amount).sort((a, b) => daysTo(a) - daysTo(b));
-  if (same) return [same];
-  const isLarger = ({ amt, entry }: BankBookItem): boolean =>
-    Math.abs(amt) > Math.abs(amount) && entry.lines.some(({ acc }) => acc === account);
-  const larger = accountOf(account)?.type === 'liability' ? near.find(isLarger) : undefined;
-  if (larger) return [larger];
-  if (!near.length || near.length > FEW) return [];
-  const inOrder = near
-    .filter((item) => !isWrittenCheque(item))
-    .sort((a, b) => inDateOrder(a.entry, b.entry))
-    .map((item) => groupOf([item]));
-  return rowOf(Math.abs(amount), inOrder, mostKept)?.items ?? [];
+  const same = near.filter(({ amt }) => amt === amount);
+  for (const item of same.sort((a, b) => daysTo(a) - daysTo(b))) yield [partOf(item)];
+
+  const inOrder = near.length > FEW ? [] : near.filter((item) => !isWrittenCheque(item));
+  const groups = inOrder.sort((a, b) => inDateOrder(a.entry, b.entry)).map((item) => groupOf([item]));
+  const row = rowOf(Math.abs(amount), groups, highestFee);
+  if (row) yield row.items.map(partOf);
+
+  for (const item of near) {
+    const { entry, amt, of = amt } = item;
+    if (Math.abs(amt) > Math.abs(amount) && mayShare(item)) yield [{ je: entry.id, amt: amount, of }];
+  }
 }
