@@ -108,7 +108,10 @@ export function salariesTwice({ month, end }: { month: string; end: string }): C
   });
   const numbers = meant.length ? ` (${listed(meant.map(({ entry }) => ltr(entry.ref || entry.no)))})` : '';
   const cost = meant[0]?.entry.lines.find((line) => line.dr > 0 && costs.includes(line.acc))?.acc;
-  const [from, to] = [cost ? accLabel(cost) : L('حساب ذلك المصروف', 'the account of that cost'), accLabel(account)];
+  const [from, to] = [
+    cost ? accLabel(cost) : L('الحساب الذي سُجل عليه الدفع', 'the account on which the payment was entered'),
+    accLabel(account),
+  ];
   return [
     {
       id: 'salaries',

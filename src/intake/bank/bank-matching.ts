@@ -90,7 +90,7 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
         ...cashBoxes(),
         linksAccount(),
         ...['sal_pay', ...TAX_ROLES].map(openBooks.role),
-        ...S.employees.map(({ accs }) => accs?.cur),
+        ...S.employees.flatMap(({ accs }) => Object.values(accs ?? {})),
       ],
       lines,
     ),
@@ -341,7 +341,7 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
   const unknown = yield* suggest(rest);
   yield* findPayouts(unknown, context);
   yield* findOtherPayers(unknown, context);
-  yield* findTaxes(unknown, context);
+  yield* findTaxes(read, suggestions, context);
   yield* suggest(unknown.filter(({ line }) => context.found.has(line.id)));
   return suggestions;
 }

@@ -18,16 +18,17 @@ export function owedPayWarning(line: Readonly<BankLine>, code: string): string |
   const { type, role = '' } = acc(code) ?? {};
   if (type !== 'expense' || line.amt > 0) return undefined;
   const isSalary = role === 'pay_admin' || role === 'pay_proj';
-  const accounts = (isSalary ? ['sal_pay', 'gosi_pay'] : ['gosi_pay']).flatMap((name) => openBooks.role(name) ?? []);
+  const [salaries, insurance] = [isSalary && openBooks.role('sal_pay'), openBooks.role('gosi_pay')];
+  const accounts = [salaries, insurance].flatMap((account) => account || []);
   const balances = completed(balancesOf(accounts, [line]));
   const due = { ...line, date: addDays(line.date, EARLY) };
   for (const account of accounts) {
     const owed = leftFor(due, balances, account);
     // Social insurance may be entered on any cost: there, only the amount tells.
-    const isMeant = isSalary || role === 'gosi_exp' || Math.abs(owed + line.amt) <= owed * MOST_OFF;
+    const isMeant = account === salaries || role === 'gosi_exp' || Math.abs(owed + line.amt) <= owed * MOST_OFF;
     if (isMeant && inRiyals(owed) >= LEAST_OWED)
       return L(
-        `سجّل مسير الرواتب ${ltr(fmt(owed))} ما زالت مستحقة على حساب ${accLabel(account)}. إذا كانت هذه الحركة تسدد شيئاً منها فاختر ذلك الحساب: على حساب مصروف تُحسب مرتين.`,
+        `سجّل مسير الرواتب مبلغ ${ltr(fmt(owed))} وما زال مستحقاً على حساب ${accLabel(account)}. إذا كانت هذه الحركة تسدد شيئاً منه فاختر ذلك الحساب: على حساب مصروف يُحسب مرتين.`,
         `Payroll has entered ${fmt(owed)} that is still owed on ${accLabel(account)}. If this line pays some of it, choose that account: as a cost it would count twice.`,
       );
   }

@@ -89,3 +89,11 @@ test.each<[text: string, payments: [date: string, amount: number][], found: (str
   post('2026-05-31', '5201', BANK, 4812.5);
   expect(foundFor(desc, payments)).toEqual(expected.map((found) => (found?.startsWith(SALARIES) ? undefined : found)));
 });
+
+test('a round payment is no advance for somebody who buys things for the company', () => {
+  Object.assign(S.employees[0] ?? {}, { basic: 5000, gosi: false });
+  const payments: [string, number][] = [['2026-07-10', 1000]];
+  expect(foundFor('TRF MOHAMMED ALI', payments)).toEqual([`${SALARIES} 0.75`]);
+  post('2026-06-10', S.employees[0]?.accs?.cust ?? '', BANK, 700);
+  expect(foundFor('TRF MOHAMMED ALI', payments)).toEqual([undefined]);
+});

@@ -93,22 +93,28 @@ export function* staffNames(): Generator<void, Staff> {
   return staff;
 }
 
+interface Owed {
+  staff: Staff;
+  balances: AccountBalances;
+}
+
 /** Whether a payment may be a salary that is paid before its payroll, or an advance on it: a round part of the pay. */
-function isPerhapsPay(text: string, amount: number, employee: Readonly<Employee>, { advances }: Staff): boolean {
+function isPerhapsPay(text: string, amount: number, employee: Readonly<Employee>, { staff, balances }: Owed): boolean {
   const name = nameWords(employee);
   const words = payerIn(text).split(' ');
   // Banks write middle names, too. After a name, other words may be those of a shop.
   const isPerson = [words[0], words.at(-1)].every((word = '') => name.includes(word));
   const pay = usualPay(employee);
-  if (amount === pay || amount === r2(pay - (advances.get(employee.id) ?? 0))) return isPerson || !fromNarrative(text, amount);
-  return isPerson && inRiyals(amount) % ROUND === 0 && amount < pay && amount >= pay * SMALLEST_ADVANCE;
+  const rest = r2(pay - (staff.advances.get(employee.id) ?? 0));
+  if (amount === pay || amount === rest) return isPerson || !fromNarrative(text, amount);
+  // Some have their advances, or money for purchases, on an account of their own.
+  const { adv = '', cust = '' } = employee.accs ?? {};
+  const isRound = inRiyals(amount) % ROUND === 0 && amount < pay && amount >= pay * SMALLEST_ADVANCE;
+  return isPerson && isRound && ![adv, cust].some((account) => balances.get(account)?.size);
 }
 
-export function fromEmployee(
-  line: Readonly<BankLine>,
-  text: string,
-  { staff, balances }: { staff: Staff; balances: AccountBalances },
-): BankSuggestion | undefined {
+export function fromEmployee(line: Readonly<BankLine>, text: string, context: Owed): BankSuggestion | undefined {
+  const { staff, balances } = context;
   const amount = -line.amt;
   if (amount <= 0) return undefined;
   const due = { ...line, date: addDays(line.date, EARLY) };
@@ -130,7 +136,7 @@ export function fromEmployee(
       whyEn: `Name of the employee ${en || ar} in the narrative, who is owed ${isPay ? 'this salary' : 'this amount'}`,
     };
   }
-  const early = salaries && staff.isPaidHere && named.find((employee) => isPerhapsPay(text, amount, employee, staff));
+  const early = salaries && staff.isPaidHere && named.find((employee) => isPerhapsPay(text, amount, employee, context));
   if (!early) return undefined;
   addAdvance(staff, early, line);
   takeFrom(balances, salaries, line);

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { completed } from '../../../kernel/steps.ts';
+import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { openCompany, post } from '../../../ledger/testing/testing.ts';
 import { newLines } from '../bank-import.ts';
 import { suggestionsFor } from '../bank-matching.ts';
@@ -43,6 +44,14 @@ test.each<[what: string, payments: [date: string, text: string, amount: number][
     ],
     [undefined, VAT, undefined],
   ],
+  [
+    'VAT that another line names',
+    [
+      ['2026-04-20', 'TRF NOOR 4', 3150],
+      ['2026-04-27', 'VAT PAYMENT', 3150],
+    ],
+    [undefined, VAT],
+  ],
   ['what the text explains', [['2026-04-03', 'RENT 4', 3150]], [RENT]],
   ['zakat', [['2026-04-03', 'ZAKAT HOUSE', 812.5]], [ZAKAT]],
   ['a cheque', [['2026-04-03', 'CHQ 5512', 812.5]], [undefined]],
@@ -55,14 +64,28 @@ test.each<[what: string, payments: [date: string, text: string, amount: number][
   expect(lines.map(({ id }) => found.get(id)?.acc)).toEqual(expected);
 });
 
-test.each<[account: string, amount: number, owed: string | undefined]>([
+test('the VAT of a return that is still to be settled', () => {
+  issueSale(saveSale({ ct: 'cust', date: '2026-05-10', lines: [{ desc: 'x', qty: 1, price: 4003, tax: 'S', acc: '4101' }] }).id);
+  const lines = linesOf([
+    ['2026-06-20', 'TRF NOOR', 600.45],
+    ['2026-07-10', 'NBR 2231', 600.45],
+    ['2026-07-12', 'TRF ABDULLAH SALEM', 600.45],
+  ]);
+  const found = completed(suggestionsFor(lines));
+  expect(lines.map(({ id }) => found.get(id)?.acc)).toEqual([undefined, VAT, undefined]);
+});
+
+test.each<[account: string, amount: number, owed: string | undefined, isPaid?: true]>([
   [WAGES, 5000, '8,550.00 that is still owed on 2104'],
   ['5208', 400, '2,700.00 that is still owed on 2106'],
   [FEES, 2750, '2,700.00 that is still owed on 2106'],
   [FEES, 400, undefined],
   [RENT, 8550, undefined],
-])('on %s, a payment of %d may enter pay twice: %s', (account, amount, owed) => {
+  [WAGES, 2600, '2,700.00 that is still owed on 2106', true],
+  [WAGES, 700, undefined, true],
+])('on %s, a payment of %d may enter pay twice: %s', (account, amount, owed, isPaid) => {
   post('2026-06-30', WAGES, SALARIES, 8550);
+  if (isPaid) post('2026-07-01', SALARIES, BANK, 8550);
   const [line] = linesOf([['2026-07-01', 'BULK 7761', amount]]);
   expect(line && owedPayWarning(line, account)).toEqual(owed && expect.stringContaining(owed));
   const [earlier] = linesOf([['2026-03-01', 'BULK 7761', amount]]);

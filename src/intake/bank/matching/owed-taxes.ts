@@ -1,8 +1,10 @@
 import { S } from '../../../kernel/state.ts';
+import { addDays } from '../../../ledger/dates.ts';
 import { acc as accountOf, openBooks } from '../../../ledger/lookups.ts';
-import { r2 } from '../../../ledger/money.ts';
+import { r2, sum } from '../../../ledger/money.ts';
+import { vatPeriodOn } from '../../../ledger/vat/vat-periods.ts';
 import { bNorm } from '../../../output/import/file/written-values.rules.ts';
-import type { BankLine } from '../bank.rules.ts';
+import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { payerIn } from '../bank-keywords.ts';
 import { namesCards } from '../card-sales.ts';
 import { leftFor, takeFrom } from './account-balances.ts';
@@ -38,7 +40,26 @@ function isOwed(line: Readonly<BankLine>, balances: Context['balances'], account
   return owed === amount || (owed > amount && periods.some((period) => r2(-period) === amount));
 }
 
-/** Whether the same payer text and amount stand in another line: a rent may be as high as the VAT of a period. */
+/** The VAT of the last period before a day. Many pay it before they settle the return, when it is still on the tax accounts. */
+function* vatBefore(): Generator<void, (day: string) => number> {
+  const [output, input, payable] = ['vat_out', 'vat_in', 'vat_pay'].map(openBooks.role);
+  const days = new Map<string, number>();
+  for (const { status, date, lines } of S.entries) {
+    yield;
+    if (status !== 'posted' || lines.some(({ acc }) => acc === payable)) continue;
+    for (const { acc, dr, cr } of lines) if (acc === output || acc === input) days.set(date, (days.get(date) ?? 0) + cr - dr);
+  }
+  const known = new Map<string, number>();
+  return (day) => {
+    const to = addDays(vatPeriodOn(day).from, -1);
+    const { from } = vatPeriodOn(to);
+    const vat = known.get(to) ?? r2(sum([...days], ([date, amount]) => (date >= from && date <= to ? amount : 0)));
+    known.set(to, vat);
+    return vat;
+  };
+}
+
+/** Whether another line has the same payee and amount: a rent may be as high as the VAT of a period. */
 function isRegular(line: Readonly<BankLine>, lines: readonly ReadLine[]): boolean {
   const payee = payerIn(bNorm(line.desc));
   return [...S.bankLines, ...lines.map((other) => other.line)].some(
@@ -46,12 +67,30 @@ function isRegular(line: Readonly<BankLine>, lines: readonly ReadLine[]): boolea
   );
 }
 
-/** Finds the lines of exactly what is owed, among those that nothing else explains. */
-export function* findTaxes(lines: readonly ReadLine[], { found, balances, staff }: Context): Generator<void, void> {
-  for (const { line, text } of lines) {
+/** Finds the lines of exactly what is owed, among those for which nothing else was suggested. */
+export function* findTaxes(
+  lines: readonly ReadLine[],
+  suggestions: ReadonlyMap<string, BankSuggestion | null>,
+  { found, balances, staff }: Context,
+): Generator<void, void> {
+  const isUnknown = ({ line, text }: ReadLine): boolean =>
+    line.amt < 0 && !found.has(line.id) && !suggestions.get(line.id) && !OTHER_WAYS.test(text) && !namesCards(text);
+  const payments = lines.filter(isUnknown);
+  if (!payments.length) return;
+  const accounts = TAX_ROLES.map((name) => openBooks.role(name));
+  for (const { line } of lines) {
+    const account = suggestions.get(line.id)?.acc;
+    if (account && accounts.includes(account)) takeFrom(balances, account, line);
+  }
+  const vat = yield* vatBefore();
+  const vatPaid = balances.get(openBooks.role('vat_pay') ?? '') ?? new Map<string, number>();
+  const isUnsettled = ({ date, amt }: Readonly<BankLine>): boolean =>
+    vat(date) === -amt && ![...vatPaid.values()].some((paid) => r2(paid) === -amt);
+  for (const { line, text } of payments) {
     yield;
-    if (line.amt >= 0 || found.has(line.id) || OTHER_WAYS.test(text) || namesCards(text)) continue;
-    const role = TAX_ROLES.find((name) => isOwed(line, balances, openBooks.role(name) ?? ''));
+    const role = TAX_ROLES.find(
+      (name) => isOwed(line, balances, openBooks.role(name) ?? '') || (name === 'vat_pay' && isUnsettled(line)),
+    );
     const account = accountOf(role && openBooks.role(role));
     // Social insurance is the same each month.
     if (!role || !account || partiesIn(text, staff).length || (role !== 'gosi_pay' && isRegular(line, lines))) continue;
