@@ -58,6 +58,10 @@ test('when the bank shows no payment on salaries payable, it may be on any cost'
   S.bankLines.push(line as (typeof S.bankLines)[number]);
   post('2026-05-02', RENT, BANK, 8000);
   expect(found()).toEqual(['8,000.00 SAR undefined']);
+  // The other bank may have paid them.
+  S.bankLines.push({ ...line, id: 'm', h: 'm', acc: '1101', date: '2026-04-30' } as (typeof S.bankLines)[number]);
+  expect(found()).toEqual([]);
+  S.bankLines.pop();
   Object.assign(S.bankLines[0] ?? {}, { status: 'open' });
   expect(found()).toEqual([]);
 });

@@ -81,11 +81,13 @@ const corrected = (account: string, costs: readonly string[], end: string): numb
     (entry) => amountOn(entry, costs),
   );
 
-/** Whether the statements show all payments of a month, and none was entered on an account since. */
+/** Whether the statements of all banks show the payments of a month, and none was entered on an account since. */
 function isUnpaid(account: string, month: string, end: string): boolean {
   const isPaid = entriesOn([account]).some((entry) => entry.date >= `${month}-01` && amountOn(entry, [account]) > 0);
   const isOpen = S.bankLines.some(({ status, date }) => status === 'open' && date <= end);
-  return !isPaid && !isOpen && S.bankLines.some(({ date }) => date > addDays(end, -LAST_DAYS));
+  const banks = new Set(S.bankLines.map((line) => line.acc));
+  const shown = new Set(S.bankLines.flatMap((line) => (line.date > addDays(end, -LAST_DAYS) ? line.acc : [])));
+  return !isPaid && !isOpen && shown.size > 0 && shown.size === banks.size;
 }
 
 export function salariesTwice({ month, end }: { month: string; end: string }): CloseFinding[] {
