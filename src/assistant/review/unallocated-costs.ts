@@ -2,11 +2,11 @@ import { L } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
 import { accLabel, openBooks } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
-import { unreceivedBills } from '../../ledger/stock/awaited-goods.ts';
+import { goodsOf, unreceivedBills } from '../../ledger/stock/awaited-goods.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
 
-/** Freight and customs of a month that nobody has allocated to the goods, until today. */
+/** Freight and customs until the end of a month that nobody has allocated to the goods since. */
 export function unallocatedCosts({ end }: { end: string }): CloseFinding[] {
   const account = openBooks.role('landed_clr') ?? '';
   const { dr = 0 } = balMap({ to: end }).get(account) ?? {};
@@ -14,7 +14,7 @@ export function unallocatedCosts({ end }: { end: string }): CloseFinding[] {
   const waiting = r2(dr - cr);
   if (waiting <= halfUnit()) return [];
   const label = accLabel(account);
-  const isAtSea = unreceivedBills(end).length > 0;
+  const isAtSea = unreceivedBills(end).some(({ id }) => !goodsOf(id).length);
   return [
     {
       id: 'landed',

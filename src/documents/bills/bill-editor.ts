@@ -205,23 +205,32 @@ export function partQuestion({ grn, lines }: Pick<Bill, 'grn' | 'lines'>, rate =
   );
 }
 
-/** By which part of its value a bill may differ from its receipt: prices change, and some receipts are entered with VAT. */
-const OTHER_PRICE = 0.25;
+/** By which part a bill may differ from its receipt: prices change, and some receipts are entered with VAT. */
+const DIFFERENT = 0.25;
+
+const isAbout = (received: number, billed: number): boolean => Math.abs(received - billed) <= DIFFERENT * billed;
 
 /**
  * The receipts without a bill that may hold the goods of a typed one: by their items, or by their value if it names them otherwise. It
  * may count boxes.
  */
 function receivedBefore(ct: string, goods: readonly BillLine[], value: number): Readonly<StockDoc>[] {
-  const receipts = unbilledDocs('grn').filter((receipt) => receipt.ct === ct && receipt.total > 0);
+  // Storekeepers may not know the cost. Other goods without one are samples.
+  const isLike = ({ total, lines }: Readonly<StockDoc>): boolean =>
+    total ? isAbout(total, value) : isAbout(sumQty(lines), sumQty(goods));
+  const receipts = unbilledDocs('grn').filter((receipt) => receipt.ct === ct && (receipt.total > 0 || isLike(receipt)));
   const items = goods.map(billedItem);
   const named = receipts.filter(({ lines }) => lines.some(({ item }) => items.includes(item)));
   if (!named.length && items.every(Boolean)) return [];
-  const isWorthIt = (...some: readonly Readonly<StockDoc>[]): boolean =>
-    Math.abs(sum(some, ({ total }) => total) - value) <= OTHER_PRICE * value;
   const likely = named.length ? named : receipts;
-  const alone = likely.filter((receipt) => isWorthIt(receipt));
-  return alone.length || !(named.length || isWorthIt(...likely)) ? alone : likely;
+  const alone = likely.filter(isLike);
+  const isTogether =
+    named.length > 0 ||
+    isAbout(
+      sum(receipts, ({ total }) => total),
+      value,
+    );
+  return alone.length || !isTogether ? alone : likely;
 }
 
 /** The question about a typed bill whose goods are in stock already: on an inventory account, they would count twice. */
