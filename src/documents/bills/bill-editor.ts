@@ -241,7 +241,7 @@ export function receivedQuestion({ ct, grn, lines }: Pick<Bill, 'ct' | 'grn' | '
   if (!receipts.length) return undefined;
   const numbers = listed(receipts.map(({ no }) => ltr(no)));
   return L(
-    `لهذا المورد بضاعة دخلت المخزون بلا فاتورة: ${numbers}. إذا كانت هذه فاتورتها فحمّل السند فيها من «من سند استلام»، وإلا حُسبت البضاعة مرتين. هل هذه الفاتورة لبضاعة أخرى؟`,
+    `لهذا المورد بضاعة دخلت المخزون بلا فاتورة: ${numbers}. إذا كانت هذه فاتورتها فحمّل السند فيها من خانة «من سند استلام»، وإلا حُسبت البضاعة مرتين. هل هذه الفاتورة لبضاعة أخرى؟`,
     `Goods of this supplier are in stock without a bill: ${numbers}. If this is their bill, load the receipt into it under "From goods receipt", or the goods count twice. Is this bill for other goods?`,
   );
 }
