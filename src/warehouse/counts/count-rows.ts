@@ -4,8 +4,8 @@ import { item as itemById, sale, stockDoc } from '../../ledger/lookups.ts';
 import { r2, r4, SAME_QTY, sum, sumQty } from '../../ledger/money.ts';
 import { countedValue } from '../../ledger/posting/stock-entry.ts';
 import type { Item, StockDocLine, StockMove } from '../../ledger/records.ts';
-import { averageOf } from '../../ledger/stock/issue-value.ts';
-import { outValue, stockMap } from '../../ledger/stock/stock.ts';
+import { averageOf, presentCost } from '../../ledger/stock/issue-value.ts';
+import { movesOf, outValue, stockMap } from '../../ledger/stock/stock.ts';
 import { byCode, type SerialLocation, type SlotBalance, serialsAt, slotMap, textOrder } from '../tracking/slots.ts';
 import type { CountRow, CountScan, StockCount } from './counts.rules.ts';
 
@@ -183,6 +183,11 @@ export function cntRows(count: Readonly<StockCount>, bookOf = warehouseBook): Co
   const { slots, units, stock } = bookOf(count.wh);
   const scans = grouped(cntScans(count));
   const movements = movementsSince(count);
+  const costOf = (item: Readonly<Item>): number => {
+    const here = stock.get(item.id) ?? { qty: 0, value: 0 };
+    // Goods that are found once all are sold cost what the last ones did.
+    return averageOf(item, here) || presentCost(item, here, () => movesOf(item.id));
+  };
   const isCounted = (item: Readonly<Item>): boolean => {
     if (scans.has(item.id)) return true;
     const qty = stock.get(item.id)?.at.get(count.wh)?.qty ?? 0;
@@ -194,7 +199,7 @@ export function cntRows(count: Readonly<StockCount>, bookOf = warehouseBook): Co
       units: units.get(item.id) ?? [],
       scans: scans.get(item.id) ?? [],
       movements: movements.get(item.id) ?? [],
-      cost: averageOf(item, stock.get(item.id) ?? { qty: 0, value: 0 }),
+      cost: costOf(item),
     }),
   );
 }

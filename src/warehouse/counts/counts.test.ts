@@ -232,6 +232,13 @@ describe('posting', () => {
     expect(S.stockDocs.at(-1)?.total).toBe(0);
   });
 
+  test('goods that are found once all are sold cost what the last ones did', () => {
+    postStockDoc({ kind: 'dn', date: TODAY, wh: 'WH-01', ct: 'cust', lines: [{ item: 'BOLT', qty: 5, bin: 'A-1' }] });
+    const count = start();
+    takeCode('BOLT');
+    expect(cntRows(count).map(({ cost }) => cost)).toEqual([10]);
+  });
+
   test('without differences nothing is posted', () => {
     const count = start();
     addScan(count.id, { item: 'BOLT', qty: 5 });
