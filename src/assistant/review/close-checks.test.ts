@@ -209,11 +209,12 @@ const freight = (): string => {
 const allocate = (grn: string, date: string) =>
   postLandedCosts({ date, grns: [grn], basis: 'value', costs: [{ d: 'Freight', acc: '1118', amt: 8 }] });
 
-const lease = (start: string) =>
+const lease = (start: string, more: Partial<Parameters<typeof saveLease>[0]> = {}) =>
   lsActivate(
     saveLease({
       ...{ code: 'L', desc: 'Office', ct: 'sup', start, months: 12, pay: 100, freq: 'm', timing: 'end', rate: 5, exempt: '' },
       ...{ idc: 0, prepaid: 0, cash: '1102', expAcc: '', cc: '', proj: '' },
+      ...more,
     }).id,
   );
 const prepay = (pacc = '1105') => approveBill(bill('2026-06-01', 600, '', pacc));
@@ -615,13 +616,15 @@ test('a deposit and the rest of a bill, both booked as a cost', () => {
   expect(ids('2026-06').filter((found) => found.startsWith('twice'))).toEqual(['twice-PV-00001', 'twice-PV-00002']);
 });
 
-const payRent = (counterAcc: string, memo = '') =>
-  postVoucher({ kind: 'pay', date: '2026-06-20', method: '1102', amount: 100, counterAcc, memo });
+const payRent = (counterAcc: string, memo = '', amount = 100) =>
+  postVoucher({ kind: 'pay', date: '2026-06-20', method: '1102', amount, counterAcc, memo });
 
 test.each([
   ['a bill of the lessor on any cost account', () => approveBill(bill('2026-06-20', 100, '', '5207')), ['bad']],
   ['a bill on the account that the card names', () => approveBill(bill('2026-06-20', 100, '', role('lease_liab'))), []],
   ['a payment on the rent account', () => payRent('5202'), ['warn']],
+  ['a payment with its VAT', () => payRent('5202', '', 115), ['warn']],
+  ['a bill of the same amount as the rent with VAT', () => approveBill(bill('2026-06-20', 115, '', '5202')), []],
   ['a payment on another account', () => payRent('5207'), []],
   ['the rent of somebody else', () => payRent('5202', 'Yard, Customer'), []],
 ])('a lease has posted its month, and there is %s', (_, enter, expected) => {
@@ -634,6 +637,24 @@ test.each([
   const cost = S.entries.at(-2)?.lines.find((line) => acc(line.acc)?.type === 'expense');
   if (cost && expected.length) post('2026-06-30', role('lease_liab'), cost.acc, 100, 'Supplier');
   expect(twice()).toEqual([]);
+});
+
+test.each([
+  ['a bill', () => approveBill(bill('2026-06-20', 180, '', '5207')), ''],
+  ['a payment with VAT', () => payRent('5202', 'Cars, Supplier', 207), '. Move its VAT of 27.00 to '],
+])('%s for two of three leased cars is named until both are moved', (_, enter, more) => {
+  for (const [code, pay] of Object.entries({ A: 100, B: 75, C: 80 })) lease('2026-06-01', { code, desc: code, pay, cash: '' });
+  for (const { id } of S.leases) lsPostTo(id, '2026-06');
+  enter();
+  const rents = () => closeFindings('2026-06').filter(({ id }) => id.startsWith('rent'));
+  expect(rents()).toMatchObject([{ sev: 'bad', t: expect.stringMatching(/: A, C$/) }]);
+  expect(rents()[0]?.d).toMatch(`credit ${more ? '5202 · Rent' : '5207'}`);
+  expect(rents()[0]?.d).toContain(more);
+  const from = more ? '5202' : '5207';
+  post('2026-06-30', role('lease_liab'), from, 100, 'Supplier');
+  expect(rents()).toHaveLength(1);
+  post('2026-06-30', role('lease_liab'), from, 80, 'Supplier');
+  expect(rents()).toEqual([]);
 });
 
 test('a payment of the same rent for another place is named until its landlord is a supplier', () => {

@@ -2,10 +2,12 @@ import { type Lease, lsPosted } from '../../extensions/leases/leases.rules.ts';
 import { accountOfBills } from '../../extensions/leases/leases.ts';
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
+import { joined } from '../../ledger/books.ts';
 import { ymOf } from '../../ledger/dates.ts';
 import { acc, accLabel, entry, openBooks } from '../../ledger/lookups.ts';
-import { fmt, halfUnit } from '../../ledger/money.ts';
+import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
+import { tax } from '../../ledger/taxes.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
 import { mentions } from './named-suppliers.ts';
@@ -14,29 +16,65 @@ type Entry = Readonly<JournalEntry>;
 
 const names = ({ lines, memo }: Entry, id: string): boolean => lines.some(({ ct }) => !!ct && ct === id) || mentions(memo, id);
 
+/** What one document may charge, without VAT: a payment of one lease, or of several from the same lessor. */
+interface Rent {
+  leases: readonly [Readonly<Lease>, ...Readonly<Lease>[]];
+  pay: number;
+}
+
+/** Many leases of one lessor at different prices have more sums than anybody would look for. */
+const MOST_SUMS = 500;
+
+function rentsOf(leases: readonly Readonly<Lease>[]): Rent[] {
+  const rents = leases.map((lease): Rent => ({ leases: [lease], pay: lease.pay }));
+  const known = new Set<string>();
+  for (const [at, lease] of leases.entries())
+    for (const { leases: others, pay } of [...rents.slice(0, at), ...rents.slice(leases.length)]) {
+      const both = r2(pay + lease.pay);
+      const key = joined(lease.ct, String(both));
+      if (others[0].ct !== lease.ct || known.has(key) || known.size >= MOST_SUMS) continue;
+      known.add(key);
+      rents.push({ leases: [...others, lease], pay: both });
+    }
+  return rents;
+}
+
+const hasVat = ({ lines }: Entry): boolean => lines.some((line) => line.acc === openBooks.role('vat_in'));
+
 /**
- * The line of an entry that charges one payment of a lease: to any cost when it names the lessor, to the rent account when it names
- * nobody. With -1, the line that takes it off again.
+ * The line of an entry that charges a rent, with its VAT when the entry has none: to any cost when it names the lessor, to the rent
+ * account when it names nobody. With -1, the line that takes it off again.
  */
-function rentLine(posted: Entry, lease: Readonly<Lease>, sign: 1 | -1 = 1): JournalLine | undefined {
+function rentLine(posted: Entry, { leases, pay }: Rent, sign: 1 | -1 = 1): JournalLine | undefined {
+  const withVat = r2(pay * (1 + tax('S').rate / 100));
+  const amounts = sign === 1 && hasVat(posted) ? [pay] : [pay, withVat];
   const payments = posted.lines.filter(
-    ({ acc: code, dr, cr }) => acc(code)?.type === 'expense' && Math.abs(sign * (dr - cr) - lease.pay) <= halfUnit(),
+    ({ acc: code, dr, cr }) =>
+      acc(code)?.type === 'expense' && amounts.some((amount) => Math.abs(sign * (dr - cr) - amount) <= halfUnit()),
   );
-  if (!payments.length || names(posted, lease.ct)) return payments[0];
-  const rent = payments.find((line) => line.acc === openBooks.role('rent'));
+  if (!payments.length || names(posted, leases[0].ct)) return payments[0];
+  const rent = leases.length === 1 && payments.find((line) => line.acc === openBooks.role('rent'));
   return rent && !S.contacts.some(({ id }) => names(posted, id)) ? rent : undefined;
 }
 
-/** A lease with a payment account posts what was paid, but not the VAT, for which the bill has to stay. */
-function wayOut(lease: Readonly<Lease>, { lines }: Entry, cost: string): string {
-  const hasVat = lines.some((line) => line.acc === openBooks.role('vat_in'));
-  if (lease.cash && !hasVat)
+/** A lease with a payment account posts what was paid, but not the VAT, for which the document has to stay. */
+function wayOut({ leases: [lease], pay }: Rent, posted: Entry, { acc: cost, dr }: JournalLine): string {
+  const vat = r2(dr - pay);
+  if (lease.cash && !hasVat(posted) && !vat)
     return L('يرحّل العقد دفعته بنفسه: ألغِ هذا المستند', 'The lease posts its payment itself: cancel this document');
   const [owed, from] = [accLabel(lease.cash || accountOfBills(lease) || ''), accLabel(cost)];
-  const move = L(
-    `انقله بقيد يومية: ${owed} مدين باسم المؤجر، و${from} دائن`,
-    `Move it with a journal entry: debit ${owed} with the lessor's name, credit ${from}`,
-  );
+  const input = accLabel(openBooks.role('vat_in') ?? '');
+  const move =
+    L(
+      `انقله بقيد يومية: ${owed} مدين باسم المؤجر، و${from} دائن`,
+      `Move it with a journal entry: debit ${owed} with the lessor's name, credit ${from}`,
+    ) +
+    (vat
+      ? L(
+          `. وانقل ضريبته ${fmt(vat)} إلى ${input} إن كانت لها فاتورة ضريبية`,
+          `. Move its VAT of ${fmt(vat)} to ${input} if there is a tax invoice`,
+        )
+      : '');
   return lease.cash ? move : `${move}. ${L(`واختر ${owed} في فواتيره القادمة`, `Choose ${owed} on the next bills`)}`;
 }
 
@@ -55,13 +93,23 @@ export function rentTwice({ month }: { month: string }): CloseFinding[] {
       ymOf(date) === month && status === 'posted' && src?.t !== 'lease' && !reversedBy && !reversalOf,
   );
   const found = new Set<JournalEntry>();
-  return leases.flatMap((lease) => {
-    const charged = others.filter((other) => !found.has(other) && rentLine(other, lease));
-    for (const other of charged) found.add(other);
-    const moved = others.filter((other) => rentLine(other, lease, -1)).length;
-    return charged.slice(moved).map((other): CloseFinding => {
+  const chargedAlone = new Set<Readonly<Lease>>();
+  const timesMoved = (rent: Rent): number => others.filter((other) => rentLine(other, rent, -1)).length;
+  return rentsOf(leases).flatMap((rent) => {
+    const { leases: own, pay } = rent;
+    if (own.length > 1 && own.some((lease) => chargedAlone.has(lease))) return [];
+    const charged = others.flatMap((other) => {
+      const line = !found.has(other) && rentLine(other, rent);
+      return line ? { other, line } : [];
+    });
+    if (!charged.length) return [];
+    for (const { other } of charged) found.add(other);
+    if (own.length === 1) chargedAlone.add(own[0]);
+    // Several may be moved together, or each by itself.
+    const each = own.map((lease) => timesMoved({ leases: [lease], pay: lease.pay }));
+    return charged.slice(Math.max(timesMoved(rent), Math.min(...each))).map(({ other, line }): CloseFinding => {
       const { no, ref, src } = other;
-      const isNamed = names(other, lease.ct);
+      const isNamed = names(other, own[0].ct);
       const elsewhere = L(
         '. وإن كان لمكان آخر فأضف مؤجره إلى الموردين، واذكر اسمه في البيان',
         '. If it is for another place, add its landlord to the suppliers, and name them in the description',
@@ -71,8 +119,8 @@ export function rentTwice({ month }: { month: string }): CloseFinding[] {
         sev: isNamed ? 'bad' : 'warn',
         t:
           L('إيجار قد يكون محسوباً مرتين، بعقده وبمستند آخر: ', 'Rent may count twice, with its lease and another document: ') +
-          lease.desc,
-        d: `${ltr(ref || no)} · ${fmt(lease.pay)} ${cur()}. ${wayOut(lease, other, rentLine(other, lease)?.acc ?? '')}${isNamed ? '' : elsewhere}`,
+          own.map(({ desc }) => desc).join(L('، ', ', ')),
+        d: `${ltr(ref || no)} · ${fmt(pay)} ${cur()}. ${wayOut(rent, other, line)}${isNamed ? '' : elsewhere}`,
         go: PLACES[src?.t ?? ''] ?? 'journal',
       };
     });
