@@ -73,6 +73,16 @@ test('of equal deliveries, only two of one day look like duplicates', () => {
   expect(found('2026-03', 'dup')).toHaveLength(1);
 });
 
+test.each([
+  ['a few amounts', [45, 90, 135], []],
+  ['amounts that never return', [47.3, 91.05, 138.4, 62.75, 115.2, 83.9, 55.6, 129.15, 76.45, 101.8], ['dup-1']],
+])('of many deliveries for %s, a bill that was entered twice', (_, amounts, expected) => {
+  const days = ['02', '03', '05', '07', '09', '10', '12', '14', '16', '17'];
+  for (const [at, day] of days.entries()) bill(`2026-03-${day}`, amounts[at % amounts.length] ?? 0);
+  bill('2026-03-11', amounts[5 % amounts.length] ?? 0);
+  expect(ids('2026-03').filter((id) => id.startsWith('dup'))).toEqual(expected);
+});
+
 test('amounts and accounts that a supplier has not had before', () => {
   for (const [day, price] of [1000, 1100, 1200].entries()) bill(`2026-02-0${day + 1}`, price);
   bill('2026-03-20', 3700, '', '5203');

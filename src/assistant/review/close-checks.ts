@@ -94,9 +94,11 @@ const supplierName = ({ ct }: Readonly<Bill>): string => nm(contact(ct));
 const numberOf = ({ no, date }: Readonly<Bill>): string => no || L(`مسودة بتاريخ ${ltr(date)}`, `draft of ${date}`);
 
 const CLOSE_DAYS = 3;
-/** This many equal bills within two weeks are deliveries, such as of milk or fuel. */
+/** This many bills within two weeks are deliveries, such as of milk or fuel, if their amounts come again and again. */
 const DELIVERIES = 5;
 const DELIVERY_DAYS = 14;
+/** How often at least. A duplicate alone makes two bills of an amount. */
+const REPEATED = 3;
 
 /** A bill with the values by which duplicates are found. */
 interface Compared {
@@ -104,7 +106,7 @@ interface Compared {
   ref: string;
   total: number;
   inMonth: boolean;
-  /** Whether it is one of several equal deliveries. Of these, only two of one day look like duplicates. */
+  /** Whether it is one of many deliveries for the same few amounts. Of these, only two of one day look like duplicates. */
   isDelivery: boolean;
 }
 
@@ -129,14 +131,17 @@ function sameBy(one: Compared, other: Compared): 'ref' | 'amount' | undefined {
   return Math.abs(daysBetween(one.bill.date, other.bill.date)) <= most ? 'amount' : undefined;
 }
 
-/** The bills of a supplier that delivers for the same amount again and again. */
-function equalDeliveries(bills: readonly Readonly<Bill>[], totals: CloseBooks['totals']): Set<Readonly<Bill>> {
-  const sorted = bills.toSorted((a, b) => totals(a).total - totals(b).total || (a.date < b.date ? -1 : 1));
+/** The bills of a supplier that delivers for the same few amounts again and again. */
+function repeatedDeliveries(bills: readonly Readonly<Bill>[], totals: CloseBooks['totals']): Set<Readonly<Bill>> {
+  const counts = new Map<number, number>();
+  for (const bill of bills) counts.set(totals(bill).total, (counts.get(totals(bill).total) ?? 0) + 1);
+  const sorted = bills
+    .filter((bill) => (counts.get(totals(bill).total) ?? 0) >= REPEATED)
+    .sort((a, b) => (a.date < b.date ? -1 : 1));
   return new Set(
     sorted.flatMap((first, at) => {
       const last = sorted[at + DELIVERIES - 1];
-      const isEqual = last && totals(last).total === totals(first).total;
-      return isEqual && daysBetween(first.date, last.date) <= DELIVERY_DAYS ? sorted.slice(at, at + DELIVERIES) : [];
+      return last && daysBetween(first.date, last.date) <= DELIVERY_DAYS ? sorted.slice(at, at + DELIVERIES) : [];
     }),
   );
 }
@@ -166,7 +171,7 @@ function duplicates({ month, end, bySupplier, isInMonth, totals }: CloseBooks): 
   const [isClose, isNear] = [within(CLOSE_DAYS), within(CLOSE_DAYS + DELIVERY_DAYS)];
   for (const bills of bySupplier.values()) {
     const refs = new Set(bills.filter(isInMonth).map(referenceOf).filter(Boolean));
-    const deliveries = equalDeliveries(bills.filter(isNear), totals);
+    const deliveries = repeatedDeliveries(bills.filter(isNear), totals);
     const compared = bills
       .filter((bill) => isClose(bill) || refs.has(referenceOf(bill)))
       .map((bill) => ({
