@@ -697,9 +697,11 @@ test('the rounded unit cost of a product is no difference between the stock and 
   expect(ids('2026-06')).not.toContain('stock');
 });
 
-test('small adjustments and goods that come in do not settle the orders of a store', () => {
+test('small adjustments, goods that come in and deliveries to others do not settle the orders of a store', () => {
   storeOrder();
   for (const qty of [-3, 200]) adjust(qty);
+  S.contacts.push({ id: 'shop', kind: 'customer', code: 'C-9', ar: 'متجر', en: 'Shop' });
+  moveGoods('dn', '2026-06-30', { ct: 'shop' });
   expect(ids('2026-06')).toContain('store-orders');
 });
 

@@ -17,9 +17,12 @@ const PART = 0.1;
 
 const netOf = (orders: readonly Readonly<Sale>[]): number => sum(orders, (order) => docTotals(order).net);
 
-/** Whether goods have left the stock without an invoice, by a delivery or an adjustment. */
-const takesOut = (doc: Readonly<StockDoc>): boolean =>
-  doc.status === 'posted' && (doc.kind === 'dn' ? isUninvoiced(doc) : doc.kind === 'adj' && !doc.mfg && doc.total < 0);
+const isOfStore = ({ ext }: Readonly<Sale>): boolean => !!ext && storeIn(ext) !== undefined;
+
+/** Whether goods have left the stock without an invoice, by an adjustment or a delivery to customers of the store. */
+const takesOut = (doc: Readonly<StockDoc>, customers: ReadonlySet<string>): boolean =>
+  doc.status === 'posted' &&
+  (doc.kind === 'dn' ? customers.has(doc.ct ?? '') && isUninvoiced(doc) : doc.kind === 'adj' && !doc.mfg && doc.total < 0);
 
 /** Whether all items were counted on a day or later. */
 const isCountedSince = (day: string): boolean =>
@@ -28,18 +31,18 @@ const isCountedSince = (day: string): boolean =>
 /** Orders of online stores become invoices without items, which never take goods out of stock. */
 export function storeOrders({ month, end }: { month: string; end: string }): CloseFinding[] {
   let orders = S.sales.filter(
-    ({ kind, status, date, ext, lines }) =>
-      ext &&
-      ymOf(date) === month &&
-      kind === 'inv' &&
-      status === 'issued' &&
-      storeIn(ext) !== undefined &&
-      !lines.some(({ item }) => item) &&
-      !isCountedSince(date),
+    (sale) =>
+      ymOf(sale.date) === month &&
+      sale.kind === 'inv' &&
+      sale.status === 'issued' &&
+      isOfStore(sale) &&
+      !sale.lines.some(({ item }) => item) &&
+      !isCountedSince(sale.date),
   );
   if (!orders.length) return [];
   // What was taken out is what had been sold by then. Counts of a month may be posted in the next one.
-  const since = S.stockDocs.filter((doc) => doc.date >= `${month}-01` && takesOut(doc));
+  const customers = new Set(S.sales.filter(isOfStore).map(({ ct }) => ct));
+  const since = S.stockDocs.filter((doc) => doc.date >= `${month}-01` && takesOut(doc, customers));
   for (const { kind, date: day, total } of since.sort((a, b) => (a.date < b.date ? -1 : 1))) {
     const before = orders.filter(({ date }) => date <= day);
     if (kind === 'dn' || -total >= netOf(before) * PART) orders = orders.filter(({ date }) => date > day);
