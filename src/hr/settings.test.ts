@@ -57,7 +57,7 @@ test('a shift ends on the day it starts, and stays while an employee has it', ()
     active: true,
   };
   expect(refusal(() => saveShift('', { ...shift, ar: '', days: [] }))).toBe('Shift name is required');
-  expect(refusal(() => saveShift('', { ...shift, end: '06:00' }))).toBe('The end must be after the start');
+  expect(refusal(() => saveShift('', { ...shift, end: '06:00' }))).toMatch(/^The end must be after the start\. .*23:59/);
   expect(refusal(() => saveShift('', { ...shift, days: [] }))).toBe('Choose at least one working day');
   saveShift('', shift);
   const { id } = S.shifts[0] as Shift;

@@ -35,7 +35,11 @@ const hoursOf = ({ start, end, grace, days, active }: Omit<Shift, 'id'>): ShiftH
 export function saveShift(id: string, entered: Omit<Shift, 'id'>, from = ''): void {
   const { ar, start, end, days } = entered;
   if (!ar) fail('اسم الوردية مطلوب', 'Shift name is required');
-  if (!start || !end || end <= start) fail('نهاية الدوام يجب أن تكون بعد بدايته', 'The end must be after the start');
+  if (!start || !end || end <= start)
+    fail(
+      'نهاية الدوام يجب أن تكون بعد بدايته. لوردية تنتهي بعد منتصف الليل أدخل النهاية 23:59',
+      'The end must be after the start. For a shift that ends after midnight, enter 23:59 as its end',
+    );
   if (!days.length) fail('اختر يوم عمل واحداً على الأقل', 'Choose at least one working day');
 
   const stored = shiftOf(id);
