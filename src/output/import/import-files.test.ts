@@ -1018,6 +1018,16 @@ test.each(['النسبة %', '% الإهلاك', 'نسبة الاهلاك%', 'ا
   },
 );
 
+test.each([
+  ['العمر بالسنوات', 5, '2026-10-31', '60 2026-11'],
+  ['العمر الافتراضي', 5, '2026-11-01', '60 2026-11'],
+  ['العمر بالأشهر', 48, '2026-11-14', '48 2026-11'],
+  ['Life in years', 4, '2026-11-30', '48 2026-12'],
+])('a register with "%s" %i, depreciated up to %s', (title, life, until, expected) => {
+  const file = `الأصل,الفئة,تاريخ الشراء,التكلفة,${title},مجمع الإهلاك\nشاحنة,سيارات,01/02/2024,900,${life},100`;
+  expect(outcomes(pendingImport('assets', '', [sheet('', file)], 0, until), 'life', 'depStart')).toEqual([expected]);
+});
+
 test('land stays as it is, whether a register has no rate for it or 0', () => {
   const file = `Accumulated depreciation,Depreciation rate %,,Cost,Purchase date,Asset
 ,,Land

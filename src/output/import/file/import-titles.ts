@@ -23,8 +23,9 @@ export const TITLES: Record<string, readonly string[]> = {
   accum: ['مجمع الاستهلاك', 'الإهلاك المتراكم', 'depreciation to date'],
   life: [
     ...['نسبة الإهلاك', 'معدل الإهلاك', 'نسبة الاستهلاك', 'معدل الاستهلاك', 'النسبة', 'العمر'],
+    ...['العمر الافتراضي', 'العمر بالسنوات', 'العمر بالسنة', 'العمر بالسنين', 'العمر بالأشهر', 'العمر بالشهور'],
     ...['النسبة %', 'الإهلاك %', '% الإهلاك', 'الاستهلاك %', '% الاستهلاك'],
-    ...['depreciation rate', 'depreciation %', 'rate', 'rate %', 'life'],
+    ...['depreciation rate', 'depreciation %', 'rate', 'rate %', 'life', 'life in years', 'life in months'],
   ],
   salvage: ['residual value', 'قيمة الخردة'],
   cost: [

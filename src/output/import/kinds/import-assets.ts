@@ -6,7 +6,7 @@ import { fail, L, ltr } from '../../../kernel/texts.ts';
 import { addAsset, bringsBack, costLeft, defaultDepStart, type NewAsset } from '../../../ledger/assets/assets.ts';
 import { audit } from '../../../ledger/audit.ts';
 import { joined } from '../../../ledger/books.ts';
-import { addDays, ymAdd, ymOf } from '../../../ledger/dates.ts';
+import { ymAdd, ymOf } from '../../../ledger/dates.ts';
 import { acc, accLabel, assetCat, role } from '../../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../../ledger/money.ts';
 import { faCatAccounts } from '../../../ledger/posting/asset-accounts.ts';
@@ -116,8 +116,8 @@ export const assetsImport = importTemplate<OwnedAsset>({
   chosen: ['الفئة', 'Category'],
   check(rows, { date: until, titles, map, choices }) {
     const lifeOf = lifeReader(rows, titles[map['life'] ?? -1]);
-    // "Depreciated up to 1 January" doesn't include January.
-    const lastCounted = ymOf(addDays(until, -1));
+    // "Depreciated up to 1 January" doesn't include January, nor does a day of its first half.
+    const lastCounted = ymAdd(defaultDepStart(until), -1);
     const present = S.assets.filter(({ status }) => status !== 'cancelled');
     const known = new Map(present.map((asset) => [keyOf(asset), asset]));
     // Registers stand in the order of their categories: an answer counts for the assets below with the same useful life.
