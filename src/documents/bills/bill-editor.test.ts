@@ -58,13 +58,15 @@ test.each<[what: string, named: string | undefined, lines: Partial<BillLine>[], 
   ['goods that were billed before they came', undefined, [{ desc: 'Pipe', qty: 90, price: 10, acc: '2107' }]],
 ])('a typed bill for %s names the receipts that may have brought them: %s', (_, named, typed, rate) => {
   openCompany((d) => d.contacts.push({ id: 'other', kind: 'supplier', code: 'S-002', ar: 'آخر', en: 'Other' }));
-  const receive = (ct: string, item: string, qty: number, cost: number) =>
-    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct, lines: [{ item, qty, cost }] });
+  const receive = (ct: string, item: string, qty: number, cost: number, date = TODAY) =>
+    postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct, lines: [{ item, qty, cost }] });
   receive('sup', 'PIPE', 90, 10);
   receive('sup', 'PIPE', 30, 10);
   receive('sup', 'BOLT', 5, 0);
   receive('other', 'BOLT', 90, 10);
+  // Paid in cash long ago.
+  receive('sup', 'BOLT', 90, 10, '2026-01-10');
   const lines = typed.map((line) => ({ acc: '1108', tax: 'S', ...line })) as BillLine[];
-  const question = receivedQuestion({ ct: 'sup', lines }, rate);
+  const question = receivedQuestion({ ct: 'sup', date: TODAY, lines }, rate);
   expect(question?.match(/GRN-\d+/g)?.join(', ')).toBe(named);
 });

@@ -208,17 +208,27 @@ export function partQuestion({ grn, lines }: Pick<Bill, 'grn' | 'lines'>, rate =
 /** By which part a bill may differ from its receipt: prices change, and some receipts are entered with VAT. */
 const DIFFERENT = 0.25;
 
+/** For how many days a receipt may wait for its bill. Those of goods that were paid in cash never get one. */
+const LATE = 90;
+
 const isAbout = (received: number, billed: number): boolean => Math.abs(received - billed) <= DIFFERENT * billed;
 
 /**
  * The receipts without a bill that may hold the goods of a typed one: by their items, or by their value if it names them otherwise. It
  * may count boxes.
  */
-function receivedBefore(ct: string, goods: readonly BillLine[], value: number): Readonly<StockDoc>[] {
+function receivedBefore(
+  { ct, date }: Pick<Bill, 'ct' | 'date'>,
+  goods: readonly BillLine[],
+  value: number,
+): Readonly<StockDoc>[] {
   // Storekeepers may not know the cost. Other goods without one are samples.
   const isLike = ({ total, lines }: Readonly<StockDoc>): boolean =>
     total ? isAbout(total, value) : isAbout(sumQty(lines), sumQty(goods));
-  const receipts = unbilledDocs('grn').filter((receipt) => receipt.ct === ct && (receipt.total > 0 || isLike(receipt)));
+  const since = addDays(date, -LATE);
+  const receipts = unbilledDocs('grn').filter(
+    (receipt) => receipt.ct === ct && receipt.date >= since && (receipt.total > 0 || isLike(receipt)),
+  );
   const items = goods.map(billedItem);
   const named = receipts.filter(({ lines }) => lines.some(({ item }) => items.includes(item)));
   if (!named.length && items.every(Boolean)) return [];
@@ -234,10 +244,11 @@ function receivedBefore(ct: string, goods: readonly BillLine[], value: number): 
 }
 
 /** The question about a typed bill whose goods are in stock already: on an inventory account, they would count twice. */
-export function receivedQuestion({ ct, grn, lines }: Pick<Bill, 'ct' | 'grn' | 'lines'>, rate = 1): string | undefined {
+export function receivedQuestion(bill: Pick<Bill, 'ct' | 'date' | 'grn' | 'lines'>, rate = 1): string | undefined {
+  const { grn, lines } = bill;
   const goods = grn ? [] : goodsLines({ lines }, invAccounts()).filter(({ from }) => !from);
   const value = rate * sum(goods, (line) => lineCalc(line).net);
-  const receipts = value > 0 ? receivedBefore(ct, goods, value) : [];
+  const receipts = value > 0 ? receivedBefore(bill, goods, value) : [];
   if (!receipts.length) return undefined;
   const numbers = listed(receipts.map(({ no }) => ltr(no)));
   return L(
