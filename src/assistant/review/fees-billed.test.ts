@@ -44,16 +44,18 @@ test('a bill for what was kept in its month or the one before is named once, unt
   keepWeekly();
   bill('2026-06-30', 370);
   expect(named()).toEqual(['fees-BIL-00001 425.50']);
+  bill('2026-07-02', 365);
+  correct(419.75);
+  expect([named(), named('2026-07')]).toEqual([['fees-BIL-00001 425.50'], []]);
   correct(425.5);
   expect(named()).toEqual([]);
-  bill('2026-07-02', 365);
-  expect([named(), named('2026-07')]).toEqual([[], ['fees-BIL-00002 419.75']]);
 });
 
 test.each<[what: string, enter: () => unknown, expected: string[]]>([
   ['the rent of a terminal', () => bill('2026-06-30', 100), []],
   ['a rent that is as high as the commission', () => ['2026-05-31', '2026-06-30'].map((day) => bill(day, 370)), []],
   ['the rent and the commission', () => bill('2026-06-30', 100, 370), ['fees-BIL-00001 425.50']],
+  ['a single payout', () => bill('2026-06-29', 86.96), ['fees-BIL-00001 100.00']],
   [
     'the commission, after its payments were cancelled',
     () => {

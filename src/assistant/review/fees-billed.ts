@@ -6,9 +6,8 @@ import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { supplierAccounts } from '../../ledger/balances/party-accounts.ts';
 import { addDays, daysBetween, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
 import { acc, accLabel, contact, role } from '../../ledger/lookups.ts';
-import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
+import { fmt, r2, sum } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import type { Bill, Voucher } from '../../ledger/records.ts';
 import { cur } from '../../shell/cells.ts';
@@ -18,6 +17,8 @@ import type { CloseFinding } from './close-finding.ts';
 
 /** By how much the bill of a month may differ: statements don't begin and end with it. */
 const DIFFERENCE = 0.15;
+/** How many days a bill for a single payout may be apart from it. */
+const DAYS = 3;
 
 /** Whether a payment enters what was kept from payouts: of the till's card sales, of payments by link, or of invoices paid by card. */
 export function isKeptFee({ kind, status, ct, method, bankLine }: Readonly<Voucher>): boolean {
@@ -40,53 +41,54 @@ function keptFor(month: string, fees: readonly Readonly<Voucher>[]): number {
   return kept;
 }
 
+const chargesOf = ({ lines }: Readonly<Bill>): number[] => {
+  const charges = role('bank_chg');
+  return lines.filter(({ acc: code }) => code === charges).map((line) => lineCalc(line).total);
+};
+
+/**
+ * What a bill charges for card sales, if that is about what was kept for its month or the one before. The rent of a terminal is on such
+ * bills, too, and the same each month.
+ */
+function commissionOn(bill: Readonly<Bill>, others: readonly Readonly<Bill>[], fees: readonly Readonly<Voucher>[]): number {
+  const charged = chargesOf(bill);
+  if (!charged.length) return 0;
+  const month = ymOf(bill.date);
+  const kept = [month, ymAdd(month, -1)].map((each) => keptFor(each, fees));
+  const near = fees.filter(({ date }) => Math.abs(daysBetween(date, bill.date)) <= DAYS).map(({ amount }) => amount);
+  const isKept = (amount: number): boolean =>
+    near.includes(amount) || kept.some((fee) => Math.abs(fee - amount) <= fee * DIFFERENCE);
+  const earlier = new Set(others.flatMap((other) => (ymOf(other.date) === month ? [] : chargesOf(other))));
+  return [r2(sum(charged)), ...charged].find((amount) => amount > 0 && isKept(amount) && !earlier.has(amount)) ?? 0;
+}
+
+/** Whether an entry has taken a commission off again. The bill stays open, and the amount is on the supplier's account. */
+function isTakenOff(ct: string, amount: number): boolean {
+  const [payable, charges] = [role('ap'), role('bank_chg')];
+  return S.entries.some(
+    ({ status, reversedBy, lines }) =>
+      status === 'posted' &&
+      !reversedBy &&
+      lines.some((line) => line.acc === payable && line.ct === ct && line.dr === amount) &&
+      lines.some((line) => line.acc === charges && line.cr === amount),
+  );
+}
+
 interface Month {
   bySupplier: ReadonlyMap<string, readonly Readonly<Bill>[]>;
   isInMonth: (document: { date: string }) => boolean;
 }
 
-/**
- * Returns a function that gives what a bill charges for card sales, if that is about what was kept for its month or the one before. The
- * rent of a terminal is on such bills, too, and the same each month.
- */
-function commissionSearch(
-  fees: readonly Readonly<Voucher>[],
-): (bill: Readonly<Bill>, others: readonly Readonly<Bill>[]) => number {
-  const charges = role('bank_chg');
-  const known = new Map<string, number>();
-  const keptIn = (month: string): number => {
-    const kept = known.get(month) ?? keptFor(month, fees);
-    known.set(month, kept);
-    return kept;
-  };
-  const amountsOf = ({ lines }: Readonly<Bill>): number[] => {
-    const amounts = lines.filter((line) => line.acc === charges).map((line) => lineCalc(line).total);
-    return [sum(amounts), ...amounts];
-  };
-  return (bill, others) => {
-    const month = ymOf(bill.date);
-    const kept = [month, ymAdd(month, -1)].map(keptIn);
-    const isKept = (amount: number): boolean =>
-      kept.some((fee) => Math.abs(fee - amount) <= fee * DIFFERENCE) || fees.some((fee) => fee.amount === amount);
-    const isRent = (amount: number): boolean =>
-      others.some((other) => ymOf(other.date) !== month && amountsOf(other).includes(amount));
-    return amountsOf(bill).find((amount) => amount > 0 && isKept(amount) && !isRent(amount)) ?? 0;
-  };
-}
-
 export function feesBilled({ bySupplier, isInMonth }: Month): CloseFinding[] {
   const fees = S.vouchers.filter(isKeptFee).sort(inDateOrder);
   if (!fees.length) return [];
-  const commissionOn = commissionSearch(fees);
   const [payable, charges] = [accLabel(role('ap')), accLabel(role('bank_chg'))];
-  return [...bySupplier].flatMap(([ct, bills]) => {
-    // The entry that puts it right leaves the bill open, and its amount on account.
-    let left = supplierAccounts().get(ct)?.onAccount ?? 0;
-    return bills.toSorted(inDateOrder).flatMap((bill): CloseFinding[] => {
-      const isOpen = bill.status === 'approved' && !bill.opening && billBalance(bill) > 0;
-      const amount = isOpen ? commissionOn(bill, bills) : 0;
-      left = r2(left - amount);
-      if (!amount || !isInMonth(bill) || left > -halfUnit()) return [];
+  return [...bySupplier].flatMap(([ct, bills]) =>
+    bills.filter(isInMonth).flatMap((bill): CloseFinding[] => {
+      const amount = commissionOn(bill, bills, fees);
+      const { balance = 0, documents = [] } = (amount && supplierAccounts().get(ct)) || {};
+      const isOpen = balance > 0 && documents.some(({ document }) => document === bill);
+      if (!isOpen || isTakenOff(ct, amount)) return [];
       return [
         {
           id: `fees-${bill.no}`,
@@ -99,6 +101,6 @@ export function feesBilled({ bySupplier, isInMonth }: Month): CloseFinding[] {
           go: 'bills',
         },
       ];
-    });
-  });
+    }),
+  );
 }
