@@ -16,6 +16,7 @@ import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
 import { OTHER_INCOME } from './matching/other-payers.ts';
 import { returnedReceipts } from './matching/returned-cheques.ts';
 import { moneyInBooks, NEAR, paysOff } from './matching/same-money.ts';
+import { highestTransferFee } from './matching/transfer-fee.ts';
 import { owedPayWarning } from './owed-pay.ts';
 
 /** What a user should know before a bank line goes to an account instead of a party. */
@@ -23,9 +24,10 @@ import { owedPayWarning } from './owed-pay.ts';
 /** Money of the line that is in the books already, on its own account or on its way there. */
 function repeatWarning(line: Readonly<BankLine>, code: string): string | undefined {
   const { type, cash } = acc(code) ?? {};
-  const [entered] = cash || !code ? [] : moneyInBooks(line, entriesNear(line, NEAR), paysOff(code));
+  const fee = line.amt < 0 ? highestTransferFee : undefined;
+  const [entered] = cash || !code ? [] : moneyInBooks(line, entriesNear(line, NEAR), paysOff(code), fee);
   if (entered) {
-    const entries = entered.slice(0, 5).flatMap(({ je }) => entry(je) ?? []);
+    const entries = [...new Set(entered.map(({ je }) => je))].slice(0, 5).flatMap((je) => entry(je) ?? []);
     const names = entries.map(({ no, date }) => `${ltr(no)} · ${ltr(date)}`);
     return L(
       `قد يكون هذا المبلغ في الدفاتر من قبل: ${names.join('، ')}. إذا كان هو نفسه فاختره من «قيد موجود»، وإلا حُسب مرتين.`,

@@ -243,8 +243,8 @@ function withoutRepeat(
     line,
     isFee ? near.filter(({ entry }) => entry.lines.some((other) => other.acc === acc)) : near,
     paysOff(acc),
-    // The receipt of a customer may be entered without the fee that the bank takes off the transfer.
-    ct && line.amt > 0 ? highestTransferFee : undefined,
+    // What a party has paid or was paid may be entered without the bank's fee for the transfer.
+    ct ? highestTransferFee : undefined,
   );
   if (!entered) return suggestion;
   const [first, ...others] = entered;
@@ -254,7 +254,7 @@ function withoutRepeat(
     waiting.use(line.acc, [item]);
     return suggestionFor(item, NEAR, false);
   }
-  const numbers = entered.slice(0, 5).map(({ je }) => entry(je)?.no);
+  const numbers = [...new Set(entered.map(({ je }) => entry(je)?.no))].slice(0, 5);
   return (
     suggestion && {
       ...suggestion,

@@ -207,7 +207,7 @@ function postMatch(line: Readonly<BankLine>, suggestion: BankSuggestion): { id: 
     method: line.acc,
     amount: fee,
     counterAcc: role('bank_chg'),
-    memo: L('رسوم بنكية مخصومة من الدفعة', 'Bank fee taken off the payment'),
+    memo: L('رسوم بنكية على الدفعة', 'Bank fee on the payment'),
     bankLine: line.id,
   });
 }

@@ -143,7 +143,8 @@ function choiceText({ amt }: Readonly<BankLine>, parts: readonly BankPart[], isC
   const fee = r2(sum(parts, (part) => part.amt) - amt);
   return [
     parts.length > 1 && entriesText(parts.length),
-    fee && L(`خصم البنك منها رسوماً ${ltr(fmt(fee))}`, `less a fee of ${fmt(fee)}`),
+    fee && amt > 0 && L(`خصم البنك منها رسوماً ${ltr(fmt(fee))}`, `less a fee of ${fmt(fee)}`),
+    fee && amt < 0 && L(`أضاف البنك إليها رسوماً ${ltr(fmt(fee))}`, `plus a fee of ${fmt(fee)}`),
     entryNumbers(parts, ltr),
     ltr(date),
     whole && L(`جزء من ${ltr(fmt(Math.abs(whole)))}`, `a part of ${fmt(Math.abs(whole))}`),

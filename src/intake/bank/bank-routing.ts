@@ -11,8 +11,9 @@ import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
 import { fromNarrative } from './matching/bank-patterns.ts';
-import { highestCardFee, noFee, partOf } from './matching/entry-sums.ts';
+import { highestCardFee, partOf } from './matching/entry-sums.ts';
 import { moneyInBooks, NEAR } from './matching/same-money.ts';
+import { highestTransferFee } from './matching/transfer-fee.ts';
 
 /** The routing that a user chooses for a bank line. */
 
@@ -66,34 +67,33 @@ export function candidatesFor({ acc, amt }: Readonly<BankLine>): Candidate[] {
 /** The entries of a choice as one value. */
 export const choiceKey = (parts: readonly BankPart[]): string => joined(...parts.map(({ je }) => je));
 
-/** What no line stands for on the account, some days before or after a line and in its direction, by date. */
-export function entriesNear({ acc, amt, date }: Readonly<BankLine>, days: number): BankBookItem[] {
+/**
+ * What no line stands for on the account, some days before or after a line and in its direction, by date. What is suggested for
+ * another line as a whole is left out, unless it has the amount of this one.
+ */
+export function entriesNear(line: Readonly<BankLine>, days: number): BankBookItem[] {
+  const { acc, amt, date } = line;
   const taken = bLinked();
+  const others = S.bankLines.filter((other) => other !== line && other.acc === acc && other.status === 'open');
+  const suggested = new Set(others.flatMap(({ sug }) => (sug?.parts ? [] : (sug?.je ?? []))));
   return bookOn(acc)
     .filter((item) => Math.abs(daysBetween(item.entry.date, date)) <= days && !isVoid(acc, item, taken))
     .flatMap((item) => leftOf(acc, item, taken) ?? [])
-    .filter((item) => item.amt * amt > 0)
+    .filter((item) => item.amt * amt > 0 && (item.amt === r2(amt) || !suggested.has(item.entry.id)))
     .sort((a, b) => inDateOrder(a.entry, b.entry));
 }
 
 /**
- * What the line could take of existing entries: one of its amount, some in a row that come to it, or a part of a larger payment.
- * What is suggested is among them.
+ * What the line could take of existing entries: one of its amount, some in a row that come to it, a payment without the bank's fee,
+ * or a part of a larger one. What is suggested is among them.
  */
 export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] {
   const { amt, sug } = line;
   const isFee = fromNarrative(bNorm(line.desc), -amt)?.kind === 'bank_fee';
-  // What another line stands for as a whole leaves nothing for this one.
-  const isWhole = ({ entry }: BankBookItem): boolean =>
-    S.bankLines.some(
-      (other) =>
-        other !== line && other.acc === line.acc && other.status === 'open' && !other.sug?.parts && other.sug?.je === entry.id,
-    );
-  const mayShare = (larger: BankBookItem): boolean => amt < 0 && !isFee && !isWhole(larger);
   const choices = [
     sug?.parts ?? [],
     ...candidatesFor(line).map((item) => [partOf(item)]),
-    ...moneyInBooks(line, entriesNear(line, NEAR), mayShare, amt > 0 ? highestCardFee : noFee),
+    ...moneyInBooks(line, entriesNear(line, NEAR), () => amt < 0 && !isFee, amt > 0 ? highestCardFee : highestTransferFee),
   ];
   return [...new Map(choices.flatMap((parts) => (parts.length ? [[choiceKey(parts), parts]] : []))).values()];
 }

@@ -800,6 +800,19 @@ describe('posting', () => {
       expect(routingOf(received, chosen)).toMatchObject({ kind: 'match', je: row[0]?.je, parts: row });
     });
 
+    test.each([
+      [0, [-1000, -17.25]],
+      [15, [-1000, -15, -2.25]],
+    ])('a payment was entered with a fee of %d: its line enters the rest of what the bank has added', (fee, taken) => {
+      postVoucher({ kind: 'pay', date: '2026-07-01', method: BANK, amount: 1000, ct: 'nasma', fee });
+      const [line] = imported([{ amt: -1017.25, desc: 'TRF 0417' }]) as [BankLine];
+      expect(String(accountHints(line, '5202'))).toContain('may be in the books already');
+      const [choice = []] = entryChoices(line);
+      bPost(route(line, routingOf(line, { ...draftOf(line), mode: 'match', je: choiceKey(choice) })));
+      expect([takenBy(line).map(({ amt }) => amt), checkBooks(S)]).toEqual([taken, []]);
+      expect(S.vouchers.at(-1)).toMatchObject({ amount: 17.25 - fee, counterAcc: '5207' });
+    });
+
     test('the dialog offers no part of a payment that has its own line, nor any to a fee', () => {
       post('2026-07-01', '2104', BANK, 900);
       const lines = imported([{ amt: -900 }, { amt: -17.25, desc: 'TT CHG' }]);

@@ -21,6 +21,7 @@ const paid = (date: string, account: string, amount: number): string => post(dat
 const cheque = (amount: number): string =>
   postVoucher({ kind: 'pay', date: '2026-07-02', method: BANK, amount, counterAcc: RENT, ref: '100417' }).no;
 const received = (ct: string): string => postVoucher({ kind: 'rcpt', date: '2026-07-02', method: BANK, amount: 500, ct }).no;
+const sent = (amount: number): string => postVoucher({ kind: 'pay', date: '2026-07-02', method: BANK, amount, ct: 'sup' }).no;
 
 test.each<[what: string, enter: () => unknown, line: [amount: number, text: string], kind: string | undefined, says: boolean]>([
   ['the same amount', () => paid('2026-07-01', RENT, 900), [-900, 'RENT'], 'match', false],
@@ -40,6 +41,8 @@ test.each<[what: string, enter: () => unknown, line: [amount: number, text: stri
   ['the receipt of a named customer', () => received('cust'), [500, 'TRF CUSTOMER'], 'match', false],
   ['the receipt of another customer', () => received('other'), [500, 'TRF CUSTOMER'], 'customer_receipt', false],
   ['the receipt of a named customer, less a fee', () => received('cust'), [495, 'TRF CUSTOMER'], 'customer_receipt', true],
+  ['the payment to a named supplier, with a fee', () => sent(1000), [-1017.25, 'TRF SUPPLIER'], 'supplier_payment', true],
+  ['a smaller payment to a named supplier', () => sent(1000), [-1050, 'TRF SUPPLIER'], 'supplier_payment', false],
   ['a smaller payment of a named customer', () => received('cust'), [450, 'TRF CUSTOMER'], 'customer_receipt', false],
 ])('money that may be in the books already: %s', (_, enter, [amount, text], kind, says) => {
   S.contacts.push({ id: 'other', kind: 'customer', code: 'C-2', ar: '', en: 'Noor' });

@@ -5,6 +5,7 @@ import type { BankLine, BankPart } from '../bank.rules.ts';
 import { type BankBookItem, inDateOrder } from '../bank-book.ts';
 import { isCardPayment } from '../card-sales.ts';
 import { FEW, groupOf, type HighestFee, highestCardFee, isWrittenCheque, noFee, partOf, rowOf } from './entry-sums.ts';
+import { addTo } from './line-names.ts';
 
 /** Money that the books may have already: a line must not enter it again unseen. */
 
@@ -17,9 +18,21 @@ export const paysOff =
   ({ entry }: BankBookItem): boolean =>
     accountOf(account)?.type === 'liability' && entry.lines.some(({ acc }) => acc === account);
 
+/** Payments to which the bank has added a fee, or the rest of one that was entered with them; the smallest fee first. */
+function lessFee(paid: number, transfers: readonly BankBookItem[], highestFee: HighestFee): (readonly BankPart[])[] {
+  const byEntry = new Map<string, BankBookItem[]>();
+  for (const item of transfers) addTo(byEntry, item.entry.id, item);
+  return [...byEntry.values()]
+    .map((items) => ({ items, fee: r2(paid - groupOf(items).total) }))
+    .filter(({ fee }) => fee > 0 && fee <= highestFee(paid))
+    .sort((a, b) => a.fee - b.fee)
+    .map(({ items }) => items.map(partOf));
+}
+
 /**
  * What a line would take of entries that may have its money already, the likeliest first: one of its amount, some in a row that
- * come to it and to what the bank has kept, or a part of a larger one. `near` has what no line stands for yet.
+ * come to it and to what the bank has kept, a payment to which the bank has added its fee, or a part of a larger one. `near` has what
+ * no line stands for yet.
  */
 export function* moneyInBooks(
   line: Readonly<BankLine>,
@@ -32,10 +45,12 @@ export function* moneyInBooks(
   const same = near.filter(({ amt }) => amt === amount);
   for (const item of same.sort((a, b) => daysTo(a) - daysTo(b))) yield [partOf(item)];
 
-  const inOrder = near.length > FEW ? [] : near.filter((item) => !isWrittenCheque(item));
-  const groups = inOrder.sort((a, b) => inDateOrder(a.entry, b.entry)).map((item) => groupOf([item]));
-  const row = rowOf(Math.abs(amount), groups, highestFee);
+  const transfers = near.length > FEW ? [] : near.filter((item) => !isWrittenCheque(item));
+  const inOrder = transfers.sort((a, b) => inDateOrder(a.entry, b.entry)).map((item) => groupOf([item]));
+  const row = rowOf(Math.abs(amount), inOrder, amount > 0 ? highestFee : noFee);
   if (row) yield row.items.map(partOf);
+
+  if (amount < 0) yield* lessFee(-amount, transfers, highestFee);
 
   for (const item of near) {
     const { entry, amt, of = amt } = item;
