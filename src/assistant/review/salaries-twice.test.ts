@@ -27,6 +27,14 @@ test.each<[what: string, payments: [date: string, account: string, amount: numbe
     ['4,550.00 SAR JV-00003'],
   ],
   ['before the payroll', [['2026-04-26', WAGES, 8000]], ['8,000.00 SAR JV-00003']],
+  [
+    'in part at the beginning of the month',
+    [
+      ['2026-04-02', WAGES, 900, 'TRF MOHAMMED ALI'],
+      ['2026-05-02', SALARIES, 7100],
+    ],
+    ['900.00 SAR JV-00003'],
+  ],
   ['at the end of the month after', [['2026-05-31', SALARIES, 8000]], []],
   ['later, while day labourers are a cost', [['2026-05-10', WAGES, 900, 'LABOUR SUPPLY']], []],
   ['later, while the rent is as high', [['2026-05-02', RENT, 8000]], []],

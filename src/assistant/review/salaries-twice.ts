@@ -16,8 +16,8 @@ import type { CloseFinding } from './close-finding.ts';
 
 /** Salaries that payroll has entered as a cost, and somebody else when they were paid: they stay on salaries payable. */
 
-/** How many days salaries may be paid before the date of their payroll. */
-const EARLY = 15;
+/** How many days before the date of their payroll salaries may be paid, also in part as an advance. */
+const EARLY = 31;
 /** How many days before the end of a month its last bank line may be. */
 const LAST_DAYS = 7;
 
