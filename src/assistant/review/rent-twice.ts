@@ -93,18 +93,15 @@ export function rentTwice({ month }: { month: string }): CloseFinding[] {
       ymOf(date) === month && status === 'posted' && src?.t !== 'lease' && !reversedBy && !reversalOf,
   );
   const found = new Set<JournalEntry>();
-  const chargedAlone = new Set<Readonly<Lease>>();
   const timesMoved = (rent: Rent): number => others.filter((other) => rentLine(other, rent, -1)).length;
   return rentsOf(leases).flatMap((rent) => {
     const { leases: own, pay } = rent;
-    if (own.length > 1 && own.some((lease) => chargedAlone.has(lease))) return [];
     const charged = others.flatMap((other) => {
       const line = !found.has(other) && rentLine(other, rent);
       return line ? { other, line } : [];
     });
     if (!charged.length) return [];
     for (const { other } of charged) found.add(other);
-    if (own.length === 1) chargedAlone.add(own[0]);
     // Several may be moved together, or each by itself.
     const each = own.map((lease) => timesMoved({ leases: [lease], pay: lease.pay }));
     return charged.slice(Math.max(timesMoved(rent), Math.min(...each))).map(({ other, line }): CloseFinding => {
