@@ -113,3 +113,14 @@ test('one payment for several invoices is from their customer, unless another on
   invoice('noor', 50);
   expect(found([['TRF FROM LINA FARES', 1061.25]])).toEqual(['noor 0.7 700']);
 });
+
+test('payments of the amount of several invoices pay them one by one, unless another customer owes as much', () => {
+  invoice('noor', 575);
+  invoice('noor', 575);
+  const payments = [1, 2, 3].map((at): [string, number] => [`TRF IN 041${at}`, 575]);
+  expect(found(payments)).toEqual(['noor 0.7 575', 'noor 0.7 575', undefined]);
+  expect(found([['CASH DEPOSIT', 575]])).toEqual([undefined]);
+  S.bankLines.length = 0;
+  invoice('cust', 575);
+  expect(found(payments)).toEqual([undefined, undefined, undefined]);
+});

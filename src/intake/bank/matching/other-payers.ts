@@ -5,6 +5,7 @@ import { fmt, halfUnit, r2, sum } from '../../../ledger/money.ts';
 import type { Contact } from '../../../ledger/records.ts';
 import { bNorm } from '../../../output/import/file/written-values.rules.ts';
 import { type BankLine, type BankSuggestion, entryOf } from '../bank.rules.ts';
+import { inDateOrder } from '../bank-book.ts';
 import { payerIn } from '../bank-keywords.ts';
 import { numberOf } from '../bank-suggestion.ts';
 import { isCardPayment, mayPaySale } from '../card-sales.ts';
@@ -127,6 +128,14 @@ function invoicesTogether({ documents, byParty }: Side): Map<number, OpenDocumen
   return sums;
 }
 
+/** The oldest of several open invoices of an amount that are all one customer's, without those that are `taken`. */
+function oldestOf({ byAmount }: Side, amount: number, taken: ReadonlySet<OpenDocument>): OpenDocument | undefined {
+  const equal = (byAmount.get(amount) ?? []).filter(({ balance }) => balance === amount);
+  const customers = new Set(equal.map(({ document }) => document.ct));
+  if (equal.length < 2 || customers.size > 1) return undefined;
+  return equal.sort((a, b) => inDateOrder(a.document, b.document)).find((invoice) => !taken.has(invoice));
+}
+
 export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: Context): Generator<void, void> {
   const mayPay = ({ line, text }: ReadLine): boolean =>
     mayPaySale(line, text) && !isCardPayment(line, text) && !isCashDeposit(line.amt, text) && !OTHER_INCOME.test(text);
@@ -157,12 +166,22 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
     for (const { id } of paid) found.set(id, suggestion);
   }
 
+  const taken = new Set<OpenDocument>();
   const together = invoicesTogether(side);
   const lessFee = new Map<OpenDocument, Readonly<BankLine>[]>();
   for (const { line, text } of payments) {
     // A part of a customer's name may be that of somebody else.
     if (found.has(line.id) || byWord.in(text).length) continue;
     const payer = payerIn(text);
+    const oldest = oldestOf(side, line.amt, taken);
+    if (oldest && mayBeFrom(payer, oldest)) {
+      taken.add(oldest);
+      found.set(
+        line.id,
+        receiptFor(oldest, 'أقدم فواتير عميل واحد بهذا المبلغ', "The oldest of one customer's invoices for this amount"),
+      );
+      continue;
+    }
     const first = together.get(line.amt);
     if (first && mayBeFrom(payer, first)) {
       found.set(line.id, receiptFor(first, 'فواتير مجموعها هذا المبلغ، أولها', 'Invoices that come to this amount, from'));
