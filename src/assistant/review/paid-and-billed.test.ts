@@ -48,3 +48,9 @@ test('a deposit and the rest with the whole name come before other payments to t
   pay('SAEED MANSOOR EST', 1, 80);
   expect(found()).toEqual(['1 bad', '3 bad']);
 });
+
+test('purchases at a shop whose name the bank cuts off are no bill of the same amount, if there are many', () => {
+  Object.assign(keep(contact('sup') as Contact), { en: 'Golden Mill Flour Trading' });
+  for (const [at, amount] of [115, 40, 65, 90, 40].entries()) pay('POS GOLDEN MILL FLOUR', 25 - 4 * at, amount);
+  expect(found()).toEqual([]);
+});

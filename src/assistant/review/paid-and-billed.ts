@@ -17,6 +17,8 @@ const DAYS_UNNAMED = 3;
 const DAYS_MONTHLY = 14;
 const DAYS_NAMED = 60;
 const DAYS_PARTS = 31;
+/** Among more payments than these, some have the amount of a bill by chance: then the supplier's whole name has to be there. */
+const FEW = 4;
 
 /** Whether a voucher is a payment on an account in place of a supplier. */
 const isOnAccount = (voucher: Readonly<Voucher>): boolean =>
@@ -75,7 +77,7 @@ const wayOut = ({ no, bankLine }: Readonly<Voucher>): string =>
 /** Purchases that were booked as a cost when they were paid, such as from a bank statement, and again with their bill. */
 export function paidAndBilled({ month, bySupplier, isInMonth, totals }: Month): CloseFinding[] {
   const search = searchBySupplier();
-  const near = [-1, 0, 1].flatMap((months) => paymentsIn(S.vouchers, ymAdd(month, months)));
+  const payments = [-1, 0, 1].flatMap((months) => paymentsIn(S.vouchers, ymAdd(month, months)));
   const found = new Set<Payment>();
   const isNew = (voucher: Payment): boolean => !found.has(voucher);
 
@@ -86,24 +88,26 @@ export function paidAndBilled({ month, bySupplier, isInMonth, totals }: Month): 
       return left > 0 ? [{ bill, left, isWhole: left === totals(bill).total }] : [];
     });
     if (!unpaid.length) return [];
-    const parts = search(near, ct);
+    const nearby = search(payments, ct);
     return unpaid.flatMap((each): CloseFinding[] => {
       const { bill, left, isWhole } = each;
       const equal = paymentsOf(S.vouchers, String(left));
       const [surely = [], perhaps = []] = search(equal, ct).map((named, way) => {
+        const near = nearby[way] ?? [];
+        if (way > 0 && near.length > FEW) return [];
         const equalBills = named.length ? bills.filter((other) => other !== bill && totals(other).total === left) : [];
         const isMonthly = new Set([...named, ...equalBills].map(({ date }) => ymOf(date))).size > 1;
         const days = isMonthly ? DAYS_MONTHLY : DAYS_NAMED;
         const payment = named.find((voucher) => isNew(voucher) && isFor(voucher, each, days));
-        return payment ? [payment] : partsFor(each, parts[way] ?? []).filter(isNew);
+        return payment ? [payment] : partsFor(each, near).filter(isNew);
       });
       const unnamed = isWhole ? equal.filter((voucher) => isNew(voucher) && isFor(voucher, each, DAYS_UNNAMED)) : [];
-      const payments = [surely, perhaps, unnamed.slice(0, 1)].find((some) => some.length) ?? [];
-      return payments.map((voucher) => {
+      const twice = [surely, perhaps, unnamed.slice(0, 1)].find((some) => some.length) ?? [];
+      return twice.map((voucher) => {
         found.add(voucher);
         return {
           id: `twice-${voucher.no}`,
-          sev: payments === surely ? 'bad' : 'warn',
+          sev: twice === surely ? 'bad' : 'warn',
           t: `${L('شراء قد يكون مسجلاً مرتين، بالدفع وبالفاتورة: ', 'Purchase may be entered twice, as a payment and as a bill: ')}${nm(contact(ct))}`,
           d: `${voucher.no} / ${bill.no} · ${fmt(voucher.amount)} ${cur()}. ${wayOut(voucher)}`,
           go: 'payments',
