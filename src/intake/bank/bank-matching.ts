@@ -10,9 +10,17 @@ import { PS } from '../../trading/till/till-settings.ts';
 import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, isVoid, itemsOn, leftOf } from './bank-book.ts';
 import { type Keyword, keywordsOf } from './bank-keywords.ts';
-import { type CardsOnTheWay, cardsOnTheWay, otherPayouts, paymentsFor, payoutsOf, takePayment } from './card-payments.ts';
+import {
+  type CardsOnTheWay,
+  cardsOnTheWay,
+  otherPayouts,
+  paymentsFor,
+  payoutsOf,
+  singlePayments,
+  takePayment,
+} from './card-payments.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
-import { customerOf, isRefund, mayPaySale, namesCards, singlePayments } from './card-sales.ts';
+import { customerOf, isRefund, mayPaySale, namesCards } from './card-sales.ts';
 import { balancesOf } from './matching/account-balances.ts';
 import { type Context, SOURCES } from './matching/bank-sources.ts';
 import { cashBoxes } from './matching/cash-deposits.ts';
@@ -125,14 +133,13 @@ function* findCardSales(
   lines: readonly ReadLine[],
   { account, items }: CardsOnTheWay,
   { found, sideOf }: Context,
-  conf = UNSURE,
 ): Generator<void, void> {
   const sales = new Map<number, BankBookItem[]>();
   for (const item of items) if (!item.entry.reversedBy) addTo(sales, item.amt, item);
   const books = new Map(lines.map(({ line }) => [line.acc, sales]));
   const matches: EntryMatches = { found: new Map(), unsure: new Set() };
   yield* findEntries(lines, { books, sideOf }, matches);
-  for (const [id, sale] of matches.found) found.set(id, { ...sale, kind: 'transfer', acc: account, conf });
+  for (const [id, sale] of matches.found) found.set(id, { ...sale, kind: 'transfer', acc: account, conf: UNSURE });
 }
 
 /** Finds the lines that pay card sales of the till, unless they name a customer or an invoice. */
@@ -158,17 +165,12 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
     const owes = side.byParty.get(customer)?.some(({ balance }) => balance > 0);
     if (customer && !others.length && !owes) addTo(byCustomer, customer, line);
   }
-  const single = new Set(singlePayments(unnamed));
-  yield* findCardSales(
-    open.filter(({ line }) => single.has(line)),
-    cards,
-    context,
-    0.9,
-  );
+  for (const [id, payment] of singlePayments(unnamed, cards)) found.set(id, payment);
+  const together = unnamed.filter(({ id }) => !found.has(id));
   const taken = new Set([...found.values()].map(({ je }) => je));
   const left = {
     ...cards,
-    left: r2(cards.left - sum([...single], ({ id, amt }) => (found.has(id) ? amt : 0))),
+    left: r2(cards.left - sum(unnamed, ({ amt }) => amt) + sum(together, ({ amt }) => amt)),
     items: cards.items.filter(({ entry }) => !taken.has(entry.id)),
   };
   for (const [customer, own] of byCustomer) {
@@ -177,7 +179,6 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
     for (const [id, payout] of payouts) found.set(id, payout);
     if (payouts.length) left.items = left.items.filter((item) => customerOf(item) !== customer);
   }
-  const together = unnamed.filter(({ id }) => !found.has(id));
   const payments = paymentsFor(left, together);
   for (const line of together) {
     yield;

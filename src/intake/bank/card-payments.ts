@@ -15,14 +15,17 @@ import {
   cardItems,
   cardPayments,
   customerOf,
+  isCardPayment,
   MOST_KEPT,
+  MOST_OF_THEM,
   type Paid,
   paidDays,
   REMEMBERED,
   salesByDay,
+  textKey,
   withoutNumbers,
 } from './card-sales.ts';
-import { UNSURE } from './matching/entry-matches.ts';
+import { suggestionFor, UNSURE } from './matching/entry-matches.ts';
 import { addTo } from './matching/line-names.ts';
 
 /** Suggestions for bank lines that pay card sales from their own account. */
@@ -53,6 +56,37 @@ export function cardsOnTheWay(lines: readonly Readonly<BankLine>[]): CardsOnTheW
     items,
     since: items.map(({ entry }) => entry.date).sort()[0] ?? '',
   };
+}
+
+const saleKey = (date: string, amount: number): string => joined(date, String(amount));
+
+/**
+ * Finds payments for a single sale each, as those from a wallet are. One for several sales may equal another sale by chance: most
+ * payments with its text have to have the day and the amount of a sale.
+ */
+export function singlePayments(
+  unnamed: readonly Readonly<BankLine>[],
+  { account, items }: CardsOnTheWay,
+): [id: string, BankSuggestion][] {
+  const open = new Map<string, BankBookItem[]>();
+  for (const item of items) if (!item.entry.reversedBy) addTo(open, saleKey(item.entry.date, item.amt), item);
+  const payments = unnamed.filter((line) => open.has(saleKey(line.date, line.amt)) && isCardPayment(line));
+  if (!payments.length) return [];
+
+  const since = addDays(unnamed.map(({ date }) => date).sort()[0] ?? '', -REMEMBERED);
+  const sales = new Set(cardItems().map(({ entry, amt }) => saleKey(entry.date, amt)));
+  const counts = new Map(payments.map((line) => [textKey(line), { all: 0, single: 0 }]));
+  for (const line of new Map([...S.bankLines, ...unnamed].map((line) => [line.id, line])).values()) {
+    const count = line.date >= since ? counts.get(textKey(line)) : undefined;
+    if (!count) continue;
+    count.all++;
+    if (sales.has(saleKey(line.date, line.amt))) count.single++;
+  }
+  return payments.flatMap((line) => {
+    const { all = 0, single = 0 } = counts.get(textKey(line)) ?? {};
+    const sale = single >= all * MOST_OF_THEM ? open.get(saleKey(line.date, line.amt))?.shift() : undefined;
+    return sale ? [[line.id, { ...suggestionFor(sale, 0, true), kind: 'transfer', acc: account, conf: 0.9 }]] : [];
+  });
 }
 
 /** What the bank pays for card sales. */

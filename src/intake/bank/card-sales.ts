@@ -145,7 +145,7 @@ export function paidDays(
 
 /** The fewest payments that show whether they are for card sales, and how many of them have to equal whole days. */
 const FEWEST = 3;
-const MOST_OF_THEM = 0.7;
+export const MOST_OF_THEM = 0.7;
 
 /** Whether payments are for whole days of card sales, so that these are known to be theirs. */
 export function areWhole(paid: readonly Paid[]): boolean {
@@ -180,27 +180,7 @@ export const withoutNumbers = (text: string): string =>
     .trim();
 
 /** What the payments of one payer have in common. */
-const textKey = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, withoutNumbers(bNorm(desc)));
-
-const saleKey = (date: string, amount: number): string => joined(date, String(amount));
-
-/**
- * Which payments are for a single sale each, as those from a wallet are. One for several sales may equal another sale by chance: most
- * payments with its text have to have the day and the amount of a sale.
- */
-export function singlePayments(lines: readonly Readonly<BankLine>[]): Readonly<BankLine>[] {
-  const payments = lines.filter((line) => isCardPayment(line));
-  const [first = ''] = payments.map(({ date }) => date).sort();
-  if (!first) return [];
-  const sales = new Set(cardItems().map(({ entry, amt }) => saleKey(entry.date, amt)));
-  const isSale = ({ date, amt }: Readonly<BankLine>): boolean => sales.has(saleKey(date, amt));
-  const byText = new Map<string, Readonly<BankLine>[]>();
-  const earlier = S.bankLines.filter((line) => line.date >= addDays(first, -REMEMBERED) && isCardPayment(line));
-  for (const line of new Map([...earlier, ...payments].map((line) => [line.id, line])).values())
-    addTo(byText, textKey(line), line);
-  const areSingle = (own: readonly Readonly<BankLine>[]): boolean => own.filter(isSale).length >= own.length * MOST_OF_THEM;
-  return payments.filter((line) => isSale(line) && areSingle(byText.get(textKey(line)) ?? []));
-}
+export const textKey = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, withoutNumbers(bNorm(desc)));
 
 function soldBetween(sales: ReadonlyMap<string, number>, from: string, to: string): number {
   let sold = 0;

@@ -29,10 +29,12 @@ function paid(day: number, amount: number, fee: number, account: string): void {
   postPayments([invoice.id], account);
 }
 
-const payouts: [string, number][] = [
-  ['2026-07-13', 973],
-  ['2026-07-15', 300],
-  ['2026-07-20', 388],
+const payments: [date: string, text: string, amount: number][] = [
+  ['2026-07-13', 'FROM LUMINA 7', 973],
+  // By chance, this is also the next receipt less a usual fee.
+  ['2026-07-18', 'TRF IN 1', 390],
+  ['2026-07-18', 'TRF IN 2', 300],
+  ['2026-07-20', 'FROM LUMINA 8', 388],
 ];
 
 test.each([
@@ -50,12 +52,12 @@ test.each([
   addStatement(
     newLines(
       BANK,
-      payouts.map(([date, amt]) => ({ date, desc: 'TRF IN', ref: date, amt })),
+      payments.map(([date, desc, amt]) => ({ date, desc, ref: '', amt })),
     ),
     { name: '' },
   );
   storeSuggestions(completed(suggestionsFor(S.bankLines)));
-  expect(S.bankLines.map(({ sug }) => !!sug)).toEqual([true, false, true]);
+  expect(S.bankLines.map(({ sug }) => !!sug)).toEqual([true, false, false, true]);
   for (const line of S.bankLines) if (line.sug) bPost(line);
   // The last receipt is still on its way.
   expect([bal(BANK) + (isApart ? bal(account) : 0), bal(role('bank_chg')), checkBooks(S)]).toEqual([1861, 39, []]);

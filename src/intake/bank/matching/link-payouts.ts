@@ -1,17 +1,19 @@
 import { S } from '../../../kernel/state.ts';
 import { listed } from '../../../kernel/texts.ts';
+import { joined } from '../../../ledger/books.ts';
 import { addDays } from '../../../ledger/dates.ts';
 import { openBooks, sale } from '../../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../../ledger/money.ts';
 import type { Voucher } from '../../../ledger/records.ts';
-import type { BankLine } from '../bank.rules.ts';
+import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { inDateOrder } from '../bank-book.ts';
-import { MOST_KEPT, mayPaySale } from '../card-sales.ts';
+import { MOST_KEPT, mayPaySale, textKey } from '../card-sales.ts';
 import { receiptsOn } from '../moved-cards.ts';
-import { type AccountBalances, leftFor, takeFrom } from './account-balances.ts';
+import { type AccountBalances, leftFor } from './account-balances.ts';
 import type { Context } from './bank-sources.ts';
 import { UNSURE } from './entry-matches.ts';
-import { isNamed, type ReadLine } from './line-names.ts';
+import { FEW } from './entry-sums.ts';
+import { addTo, isNamed, type ReadLine } from './line-names.ts';
 import '../../../trading/collecting/payment-links.rules.ts';
 
 /** Finds what the payment gateway pays out for invoices that customers have paid by link: some receipts in a row, less its fee. */
@@ -25,26 +27,39 @@ type Receipt = Readonly<Voucher>;
 /** The account on which payments by link are entered. */
 export const linksAccount = (): string | undefined => S.settings.pay?.acc || openBooks.role('pay_clear');
 
-/**
- * The receipts in a row that come to a payout and the fees that the gateway has told. Where it has told none, the first ones that come
- * to it and a usual fee.
- */
-function paidWith(amount: number, waiting: readonly Receipt[]): readonly Receipt[] {
-  let usual: readonly Receipt[] = [];
-  for (const from of waiting.keys()) {
-    let [total, fees] = [0, 0];
-    for (const [at, { amount: paid, payFor }] of waiting.slice(from).entries()) {
-      total = r2(total + paid);
-      fees = r2(fees + (sale(payFor)?.pay?.fee ?? 0));
-      const kept = r2(total - amount);
-      const receipts = (): readonly Receipt[] => waiting.slice(from, from + at + 1);
-      if (Math.abs(kept - fees) < halfUnit()) return receipts();
-      if (kept > total * MOST_KEPT) break;
-      if (!from && kept >= 0) usual = receipts();
-    }
+const feeOf = ({ payFor }: Receipt): number => sale(payFor)?.pay?.fee ?? 0;
+
+/** The receipts from one on that come to a payout and what `mayKeep` accepts as its fee. */
+function paidOut(
+  amount: number,
+  waiting: readonly Receipt[],
+  from: number,
+  mayKeep: (kept: number, total: number, fees: number) => boolean,
+): readonly Receipt[] {
+  let [total, fees] = [0, 0];
+  for (let at = from; at < waiting.length; at++) {
+    const receipt = waiting[at] as Receipt;
+    total = r2(total + receipt.amount);
+    fees = r2(fees + feeOf(receipt));
+    const kept = r2(total - amount);
+    if (kept >= 0 && mayKeep(kept, total, fees)) return waiting.slice(from, at + 1);
+    if (kept > total * MOST_KEPT + fees) break;
   }
-  return usual;
+  return [];
 }
+
+/** The receipts in a row that come to a payout and the fees that the gateway has told. */
+function lessFees(amount: number, waiting: readonly Receipt[]): readonly Receipt[] {
+  for (let from = 0; from < Math.min(waiting.length, FEW); from++) {
+    const receipts = paidOut(amount, waiting, from, (kept, _, fees) => Math.abs(kept - fees) < halfUnit());
+    if (receipts.length) return receipts;
+  }
+  return [];
+}
+
+/** The first receipts that come to a payout and a usual fee, where the gateway has told none. */
+const lessUsualFee = (amount: number, waiting: readonly Receipt[]): readonly Receipt[] =>
+  paidOut(amount, waiting, 0, (kept, total, fees) => !fees && kept <= total * MOST_KEPT);
 
 /** Of receipts in the order of their dates, the last ones that come to what their account holds for a line. */
 function heldOf(receipts: readonly Receipt[], account: string, line: Readonly<BankLine>, balances: AccountBalances): Receipt[] {
@@ -56,46 +71,77 @@ function heldOf(receipts: readonly Receipt[], account: string, line: Readonly<Ba
   return receipts.toReversed().filter(isHeld).reverse();
 }
 
+function payoutOf({ acc, amt }: Readonly<BankLine>, receipts: readonly Receipt[]): BankSuggestion {
+  const [{ je = '', method = '' } = {}] = receipts;
+  const numbers = listed(receipts.slice(0, MOST_LISTED).map(({ no }) => no)) + (receipts.length > MOST_LISTED ? ' …' : '');
+  return {
+    ...(method === acc
+      ? { kind: 'match', je, parts: receipts.map((receipt) => ({ je: receipt.je, amt: receipt.amount })) }
+      : { kind: 'transfer', acc: method, fee: r2(sum(receipts, ({ amount }) => amount) - amt) }),
+    src: 'pattern',
+    conf: UNSURE,
+    why: `تسوية ما دفعه العملاء بروابط الدفع: ${numbers}`,
+    whyEn: `Pays out what customers have paid by link: ${numbers}`,
+  };
+}
+
 export function* findPayouts(lines: readonly ReadLine[], { found, books, balances, sideOf }: Context): Generator<void, void> {
-  const isPosted = ({ status }: Receipt): boolean => status === 'posted';
   const entered = linksAccount() ?? '';
   // Some enter them on the bank account itself.
   const account = books.has(entered) || S.bankStmts.some(({ acc }) => acc === entered) ? '' : entered;
-  const apart = receiptsOn(account).filter(isPosted).sort(inDateOrder);
-  const others = S.vouchers
-    .filter((receipt) => receipt.payFor && isPosted(receipt) && receipt.method !== account)
+  const apart = receiptsOn(account)
+    .filter(({ status }) => status === 'posted')
     .sort(inDateOrder);
-  if (!apart.length && !others.length) return;
+  const isOpen = ({ method, je, amount }: Receipt): boolean =>
+    !!books
+      .get(method)
+      ?.get(amount)
+      ?.some(({ entry, of }) => entry.id === je && !of);
+  const atBanks = S.vouchers.filter((receipt) => receipt.payFor && isOpen(receipt)).sort(inDateOrder);
+  if (!apart.length && !atBanks.length) return;
 
   const used = new Set([...found.values()].flatMap(({ je, parts = [] }) => [je, ...parts.map((part) => part.je)]));
+  const byDay = new Map<string, readonly Receipt[][]>();
+  const waitingFor = (line: Readonly<BankLine>): readonly Receipt[][] => {
+    const since = addDays(line.date, -LONGEST);
+    const isRecent = ({ date }: Receipt): boolean => date <= line.date && date >= since;
+    const atBank = atBanks.filter((receipt) => receipt.method === line.acc && isRecent(receipt));
+    return [atBank, heldOf(apart.filter(isRecent), account, line, balances)].map((some) =>
+      some.filter(({ je }) => !used.has(je)),
+    );
+  };
+  const find = (line: Readonly<BankLine>, paidWith: typeof lessFees): readonly Receipt[] => {
+    const day = joined(line.acc, line.date);
+    const waiting = byDay.get(day) ?? waitingFor(line);
+    byDay.set(day, waiting);
+    const receipts = waiting.map((some) => paidWith(line.amt, some)).find(({ length }) => length) ?? [];
+    for (const { je } of receipts) used.add(je);
+    if (receipts.length) byDay.clear();
+    return receipts;
+  };
+
+  const others = new Map<string, Readonly<BankLine>[]>();
   for (const read of lines) {
     yield;
     const { line, text } = read;
     if (found.has(line.id) || !mayPaySale(line, text) || isNamed(read, sideOf(line.amt))) continue;
-    const isRecent = ({ date }: Receipt): boolean => date <= line.date && date >= addDays(line.date, -LONGEST);
-    const isOpen = ({ method, je, amount }: Receipt): boolean =>
-      method === line.acc &&
-      !used.has(je) &&
-      !!books
-        .get(method)
-        ?.get(amount)
-        ?.some(({ entry, of }) => entry.id === je && !of);
-    const atBank = paidWith(line.amt, others.filter(isRecent).filter(isOpen));
-    const receipts = atBank.length ? atBank : paidWith(line.amt, heldOf(apart.filter(isRecent), account, line, balances));
-    if (!receipts.length) continue;
-    const total = sum(receipts, ({ amount }) => amount);
-    const parts = atBank.map(({ je, amount }) => ({ je, amt: amount }));
-    for (const { je } of parts) used.add(je);
-    if (!parts.length) takeFrom(balances, account, { ...line, amt: total });
-    const numbers = listed(receipts.slice(0, MOST_LISTED).map(({ no }) => no)) + (receipts.length > MOST_LISTED ? ' …' : '');
-    found.set(line.id, {
-      ...(parts.length
-        ? { kind: 'match', je: parts[0]?.je ?? '', parts }
-        : { kind: 'transfer', acc: account, fee: r2(total - line.amt) }),
-      src: 'pattern',
-      conf: UNSURE,
-      why: `تسوية ما دفعه العملاء بروابط الدفع: ${numbers}`,
-      whyEn: `Pays out what customers have paid by link: ${numbers}`,
-    });
+    const receipts = find(line, lessFees);
+    if (receipts.length) found.set(line.id, payoutOf(line, receipts));
+    else addTo(others, textKey(line), line);
+  }
+  // Some payment comes to the first receipts by chance: all with its text have to.
+  for (const own of others.values()) {
+    yield;
+    const payouts = new Map<string, BankSuggestion>();
+    const taken: Receipt[] = [];
+    for (const line of own) {
+      const receipts = find(line, lessUsualFee);
+      if (!receipts.length) break;
+      taken.push(...receipts);
+      payouts.set(line.id, payoutOf(line, receipts));
+    }
+    if (payouts.size === own.length) for (const [id, payout] of payouts) found.set(id, payout);
+    else for (const { je } of taken) used.delete(je);
+    byDay.clear();
   }
 }
