@@ -226,12 +226,12 @@ describe('a receipt that is entered twice', () => {
   test('is named, unless it may be another one', () => {
     const question =
       'GRN-00001 of 2026-07-10 has brought in the same goods from this supplier. Post this receipt only if they came again, or if you then cancel GRN-00001.';
-    expect(repeatedQuestion(receipt('2026-07-12'))).toBe(question);
+    expect([repeatedQuestion(receipt('2026-07-12')), repeatedQuestion(receipt(TODAY))]).toEqual([question, question]);
     expect(repeatedQuestion(receipt('2026-07-10', { lines: receipt('').lines.map((line) => ({ ...line, cost: 0 })) }))).toBe(
       question,
     );
     const others: StockInput[] = [
-      receipt('2026-07-14'),
+      receipt('2026-07-19'),
       receipt('2026-07-10', { wh: 'WH-02' }),
       receipt('2026-07-10', { ct: 'sup2' }),
       receipt('2026-07-10', { billed: 'awaits these goods' }),

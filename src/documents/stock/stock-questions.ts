@@ -1,7 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { isBeforeBooks } from '../../ledger/balances/books-begin.ts';
-import { addDays, daysBetween, todayISO } from '../../ledger/dates.ts';
+import { addDays, daysBetween, localTime, todayISO } from '../../ledger/dates.ts';
 import { acc, accLabel, item, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { isResult } from '../../ledger/posting/closings.ts';
@@ -39,7 +39,8 @@ export function repeatedQuestion({ kind, date, wh, ct, billed, lines }: StockInp
   const receipts = S.stockDocs.filter((d) => d.kind === 'grn' && d.status === 'posted' && d.ct === ct && d.wh === wh);
   const same = receipts.findLast(
     (d) =>
-      Math.abs(daysBetween(d.date, date)) <= AGAIN &&
+      // One of the two may bear the day on which it was entered.
+      [d.date, localTime(d.created).slice(0, 10)].some((day) => Math.abs(daysBetween(day, date)) <= AGAIN) &&
       d.lines.every(({ item }) => ids.includes(item)) &&
       ids.every((id) => pieces(d, id) === pieces({ lines }, id) && itemQty(id, wh) >= pieces(d, id) / 2),
   );
