@@ -46,7 +46,7 @@ export function repeatedQuestion({ kind, date, wh, ct, billed, lines }: StockInp
   );
   if (!same || comesOften(receipts, ids)) return '';
   return L(
-    `أدخل السند ${ltr(same.no)} بتاريخ ${ltr(same.date)} البضاعة نفسها من هذا المورد. رحّل هذا السند فقط إذا وصلت مرة أخرى، أو إذا كنت ستلغي ${ltr(same.no)} بعده.`,
+    `سبق أن دخلت البضاعة نفسها من هذا المورد بالسند ${ltr(same.no)} بتاريخ ${ltr(same.date)}. رحّل هذا السند فقط إذا وصلت مرة أخرى، أو إذا كنت ستلغي ${ltr(same.no)} بعده.`,
     `${same.no} of ${same.date} has brought in the same goods from this supplier. Post this receipt only if they came again, or if you then cancel ${same.no}.`,
   );
 }
