@@ -126,13 +126,14 @@ export function routingOf(line: Readonly<BankLine>, draft: BankRouteDraft): Bank
   }
   if (mode === 'acc') {
     if (!acc) fail('اختر الحساب', 'Choose the account');
-    // A payment for card sales may include invoices, and its payer may have kept a commission.
-    const { ct: payer, parts, fee } = sug?.kind === 'transfer' && sug.acc === acc ? sug : {};
+    // A payment for card sales may be for a single one or include invoices, and its payer may have kept a commission.
+    const { ct: payer, je: single, parts, fee } = sug?.kind === 'transfer' && sug.acc === acc ? sug : {};
     return {
       ...chosen,
       kind: account(acc)?.cash ? 'transfer' : received ? 'revenue' : 'expense',
       acc,
       ...(payer && { ct: payer }),
+      ...(single && { je: single }),
       ...(parts && { parts }),
       ...(fee !== undefined && { fee }),
     };

@@ -137,6 +137,9 @@ test('what comes from a wallet is for one sale each, unlike a payment that equal
   sell(2, 300, 6, 7, 198);
   sell(3, 200, 200, 8);
   receive([1, 'BENEFITPAY 11', 5], [2, 'BENEFITPAY 12', 6], [2, 'BENEFITPAY 13', 7], [3, 'BENEFITPAY 14', 8]);
+  const [wallet] = S.bankLines as [BankLine];
+  // The dialog changes nothing else.
+  wallet.sug = routingOf(wallet, draftOf(wallet));
   receive([2, 'KNET 1', 198], [3, 'KNET 2', 493.02], [4, 'KNET 3', 396]);
   expect(completed(approveConfident(BANK))).toMatchObject({ posted: 7, refused: [] });
   expect([bal(role('card_clear')), bal(role('bank_chg'))]).toEqual([0, 10.98]);
