@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
 import { withoutMarks } from '../../kernel/texts.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
@@ -64,5 +65,31 @@ test.each<[what: string, enter: () => unknown, expected: string[]]>([
   ],
 ])('a refund %s', (_, run, expected) => {
   run();
+  expect(named().map((text) => text.match(/[\d.,]+(?= SAR)/)?.[0])).toEqual(expected);
+});
+
+test.each<[what: string, received: [text: string, amount: number, account?: string][], move: number, expected: string[]]>([
+  ['revenue', [['TRF SUPPLIER', 300]], 0, ['300.00']],
+  ['less cost, with its VAT', [['TRF SUPPLIER', 300, '5202']], 0, ['300.00']],
+  ['revenue, and its credit note since', [['TRF SUPPLIER', 300]], 300, []],
+  ['revenue, while a customer of that name is meant', [['TRF CUSTOMER', 300]], 0, []],
+  ['revenue, and is more than was billed, as from a delivery service', [['TRF SUPPLIER', 1300]], 0, []],
+  [
+    'revenue, and comes again and again',
+    [
+      ['TRF SUPPLIER', 300],
+      ['TRF SUPPLIER', 310],
+    ],
+    0,
+    [],
+  ],
+])('what a supplier has paid is entered as %s', (_, received, move, expected) => {
+  bill();
+  for (const [at, [desc, amt, counterAcc = '4101']] of received.entries()) {
+    const id = `line${at}`;
+    S.bankLines.push({ id, st: '', acc: '1102', status: 'done', h: id, sug: null, date: '2026-06-20', desc, ref: '', amt });
+    postVoucher({ kind: 'rcpt', date: '2026-06-20', method: '1102', amount: amt, counterAcc, bankLine: id });
+  }
+  if (move) enter('2026-06-30', { acc: '4101', dr: move }, { acc: '5202', cr: move });
   expect(named().map((text) => text.match(/[\d.,]+(?= SAR)/)?.[0])).toEqual(expected);
 });

@@ -1,10 +1,19 @@
+import { bLine } from '../../intake/bank/bank-posting.ts';
+import { namesOf, partiesIn } from '../../intake/bank/matching/line-names.ts';
 import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { L, listed, ltr, nm } from '../../kernel/texts.ts';
+import { entriesOn } from '../../ledger/balances/journal.ts';
 import { supplierAccounts } from '../../ledger/balances/party-accounts.ts';
+import { addDays } from '../../ledger/dates.ts';
 import { acc, accLabel, contact, role } from '../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
+import { counterLinesOf } from '../../ledger/posting/dues.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Voucher } from '../../ledger/records.ts';
 import { filesVat } from '../../ledger/vat/vat-periods.ts';
+import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
 
@@ -62,8 +71,9 @@ function owedFor(ct: string, { refunds, credited, opening }: ByHand): number {
   return [owed, r2(owed - opening)].find((amount) => amount > left * ROUNDING && amount <= left * (1 + ROUNDING)) ?? 0;
 }
 
-function wayOut(): string {
-  const [payable, adjustments] = [accLabel(role('ap')), accLabel(role('inv_adj'))];
+/** How to enter the credit note for a refund that stands on an account. */
+function creditNote(account: string, ofSupplier = ''): string {
+  const adjustments = accLabel(role('inv_adj'));
   const vat = filesVat() && accLabel(role('vat_in'));
   const goods = S.items.some(({ type }) => type === 'stock')
     ? L(
@@ -73,29 +83,86 @@ function wayOut(): string {
     : '';
   return (
     L(
-      `أدخل إشعاره الدائن بقيد يومية: ${payable} مدين باسم المورد، وحساب الفاتورة ${vat ? `و${vat} دائنان` : 'دائن'}.`,
-      `Enter the credit note as a journal entry: debit ${payable} with the supplier, credit the account of the bill${vat ? ` and ${vat}` : ''}.`,
-    ) +
-    goods +
-    L(' وإن كان المبلغ حوالة إليه لم تُنفذ فادفعها من جديد', ' If it was a transfer to the supplier that has failed, pay it again')
+      `أدخل إشعاره الدائن بقيد يومية: ${accLabel(account)} مدين${ofSupplier}، وحساب الفاتورة ${vat ? `و${vat} دائنان` : 'دائن'}.`,
+      `Enter the credit note as a journal entry: debit ${accLabel(account)}${ofSupplier}, credit the account of the bill${vat ? ` and ${vat}` : ''}.`,
+    ) + goods
   );
 }
 
-export function supplierRefunds({ end }: { end: string }): CloseFinding[] {
+const findingFor = (ct: string, numbers: readonly string[], amount: number, advice: string): CloseFinding => ({
+  id: `refund-${numbers.at(-1)}`,
+  sev: 'warn',
+  t: `${L('مبلغ رده مورد بلا إشعار دائن: ', 'Money back from a supplier without a credit note: ')}${nm(contact(ct))}`,
+  d: `${listed(numbers.map(ltr))} · ${fmt(amount)} ${cur()}. ${advice}`,
+  go: 'journal',
+});
+
+/** Refunds on the accounts of their suppliers. */
+function onSuppliers(end: string): CloseFinding[] {
   return [...entriesByHand()].flatMap(([ct, byHand]): CloseFinding[] => {
     const refunds = byHand.refunds.filter(({ date }) => date <= end);
     const owed = refunds.length ? owedFor(ct, byHand) : 0;
     if (!owed) return [];
     // Earlier ones have their credit note.
-    const numbers = refunds.filter((_, at) => total(refunds.slice(at + 1)) < owed).map(({ no }) => ltr(no));
-    return [
-      {
-        id: `refund-${refunds.at(-1)?.no}`,
-        sev: 'warn',
-        t: `${L('مبلغ رده مورد بلا إشعار دائن: ', 'Money back from a supplier without a credit note: ')}${nm(contact(ct))}`,
-        d: `${listed(numbers)} · ${fmt(owed)} ${cur()}. ${wayOut()}`,
-        go: 'journal',
-      },
-    ];
+    const numbers = refunds.filter((_, at) => total(refunds.slice(at + 1)) < owed).map(({ no }) => no);
+    const failed = L(
+      ' وإن كان المبلغ حوالة إليه لم تُنفذ فادفعها من جديد',
+      ' If it was a transfer to the supplier that has failed, pay it again',
+    );
+    return [findingFor(ct, numbers, owed, creditNote(role('ap'), L(' باسم المورد', ' with the supplier')) + failed)];
   });
 }
+
+/** For how many days after a bill its supplier may give back a part of it. */
+const DAYS_BACK = 90;
+
+const isOfBill = (ct: string, { date, amount }: Readonly<Voucher>): boolean =>
+  S.bills.some(
+    (bill) =>
+      bill.ct === ct &&
+      bill.status === 'approved' &&
+      bill.date <= date &&
+      bill.date >= addDays(date, -DAYS_BACK) &&
+      docTotals(bill).total >= amount,
+  );
+
+const wasMoved = (account: string, { date, amount }: Readonly<Voucher>): boolean =>
+  entriesOn([account]).some(
+    (entry) =>
+      entry.date >= date &&
+      !entry.reversedBy &&
+      isManual(entry) &&
+      entry.lines.some(({ acc: code, dr }) => code === account && dr === amount),
+  );
+
+/** Refunds that were entered as revenue or less cost, as the bank page has only customers and accounts for money in. */
+function asIncome({ isInMonth, end }: Month): CloseFinding[] {
+  const names = completed(namesOf(S.contacts));
+  const received = S.vouchers.flatMap((receipt) => {
+    const { kind, status, date, ct } = receipt;
+    const isOpen = kind === 'rcpt' && status === 'posted' && !ct && date <= end && date >= addDays(end, -DAYS_BACK);
+    const line = isOpen && bLine(receipt.bankLine);
+    const [party, ...others] = line ? partiesIn(bNorm(line.desc), names) : [];
+    return party?.kind === 'supplier' && !others.length ? [{ receipt, id: party.id }] : [];
+  });
+  return received.flatMap(({ receipt, id }) => {
+    const [{ acc: account } = { acc: '' }, ...others] = counterLinesOf(receipt);
+    const type = acc(account)?.type;
+    const isIncome = !others.length && (type === 'revenue' || (type === 'expense' && filesVat()));
+    // Who pays more often sells for the company, as delivery services do.
+    const isOnly = received.every((other) => other.receipt === receipt || other.id !== id);
+    if (!isInMonth(receipt) || !isIncome || !isOnly || !isOfBill(id, receipt) || wasMoved(account, receipt)) return [];
+    const other = L(
+      ' وإن لم يكن عن فاتورة، كتعويض، فلا يلزمك شيء',
+      ' If it is for no bill, such as damages, there is nothing to do',
+    );
+    return [findingFor(id, [receipt.no], receipt.amount, creditNote(account) + other)];
+  });
+}
+
+interface Month {
+  end: string;
+  isInMonth: (document: { date: string }) => boolean;
+}
+
+export const supplierRefunds = (month: Month): CloseFinding[] => [...onSuppliers(month.end), ...asIncome(month)];
