@@ -83,9 +83,10 @@ function revenueOf({ date, how }: Readonly<BankLine>): Readonly<Voucher> | undef
  * every shop has a till.
  */
 function isForCards({ desc, sug, status }: Readonly<BankLine>): boolean {
-  if (sug?.fee !== undefined) return true;
   const cards = openBooks.role(CARD_ROLE);
-  if (!cards || status !== 'done' || sug?.acc !== cards || sug.je) return false;
+  if (!cards || sug?.acc !== cards) return false;
+  if (sug.fee !== undefined) return true;
+  if (status !== 'done' || sug.je) return false;
   const text = bNorm(desc);
   return !namesCards(text) && !!payerIn(text);
 }

@@ -5,7 +5,6 @@ import { joined } from '../../ledger/books.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { acc, openBooks, voucher } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
-import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankSuggestion } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
@@ -22,8 +21,7 @@ import {
   paidDays,
   REMEMBERED,
   salesByDay,
-  textKey,
-  withoutNumbers,
+  senderOf,
 } from './card-sales.ts';
 import { suggestionFor, UNSURE } from './matching/entry-matches.ts';
 import { addTo } from './matching/line-names.ts';
@@ -75,15 +73,15 @@ export function singlePayments(
 
   const since = addDays(unnamed.map(({ date }) => date).sort()[0] ?? '', -REMEMBERED);
   const sales = new Set(cardItems().map(({ entry, amt }) => saleKey(entry.date, amt)));
-  const counts = new Map(payments.map((line) => [textKey(line), { all: 0, single: 0 }]));
+  const counts = new Map(payments.map((line) => [senderOf(line), { all: 0, single: 0 }]));
   for (const line of new Map([...S.bankLines, ...unnamed].map((line) => [line.id, line])).values()) {
-    const count = line.date >= since ? counts.get(textKey(line)) : undefined;
+    const count = line.date >= since ? counts.get(senderOf(line)) : undefined;
     if (!count) continue;
     count.all++;
     if (sales.has(saleKey(line.date, line.amt))) count.single++;
   }
   return payments.flatMap((line) => {
-    const { all = 0, single = 0 } = counts.get(textKey(line)) ?? {};
+    const { all = 0, single = 0 } = counts.get(senderOf(line)) ?? {};
     const sale = single >= all * MOST_OF_THEM ? open.get(saleKey(line.date, line.amt))?.shift() : undefined;
     return sale ? [[line.id, { ...suggestionFor(sale, 0, true), kind: 'transfer', acc: account, conf: 0.9 }]] : [];
   });
@@ -177,7 +175,6 @@ export function otherPayouts(
   const renewed = new Set(lines.map(({ id }) => id));
   const since = [...leftOut.keys()].sort()[0] ?? '';
   const earlier = S.bankLines.filter(({ id, amt, date }) => amt > 0 && date >= since && !renewed.has(id));
-  const senderOf = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, withoutNumbers(bNorm(desc)));
   const before = new Map<string, Readonly<BankLine>[]>();
   for (const line of earlier) addTo(before, senderOf(line), line);
   const byPayer = new Map<string, Readonly<BankLine>[]>();

@@ -179,8 +179,8 @@ export const withoutNumbers = (text: string): string =>
     .replace(/[^\p{L}]+/gu, ' ')
     .trim();
 
-/** What the payments of one payer have in common. */
-export const textKey = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, withoutNumbers(bNorm(desc)));
+/** Tells who has sent a payment: the same each time, known or not. */
+export const senderOf = ({ acc, desc }: Readonly<BankLine>): string => joined(acc, withoutNumbers(bNorm(desc)));
 
 function soldBetween(sales: ReadonlyMap<string, number>, from: string, to: string): number {
   let sold = 0;
@@ -211,7 +211,7 @@ export function cardPayments(lines: readonly Readonly<BankLine>[]): Readonly<Ban
   const sales = salesByDay(lines);
   if (!sales.size || areForSales(paidDays(byText, sales), sales)) return byText;
   const byPayer = new Map<string, Readonly<BankLine>[]>();
-  for (const line of lines) if (mayPaySale(line, bNorm(line.desc))) addTo(byPayer, textKey(line), line);
+  for (const line of lines) if (mayPaySale(line, bNorm(line.desc))) addTo(byPayer, senderOf(line), line);
   const companies = [...byPayer.values()].filter((own) => isPaymentCompany(own, sales));
   return [...new Set([...byText, ...companies.flat()])];
 }

@@ -7,7 +7,7 @@ import { halfUnit, r2, sum } from '../../../ledger/money.ts';
 import type { Voucher } from '../../../ledger/records.ts';
 import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { inDateOrder } from '../bank-book.ts';
-import { MOST_KEPT, mayPaySale, textKey } from '../card-sales.ts';
+import { MOST_KEPT, mayPaySale, senderOf } from '../card-sales.ts';
 import { receiptsOn } from '../moved-cards.ts';
 import { type AccountBalances, leftFor } from './account-balances.ts';
 import type { Context } from './bank-sources.ts';
@@ -127,7 +127,7 @@ export function* findPayouts(lines: readonly ReadLine[], { found, books, balance
     if (found.has(line.id) || !mayPaySale(line, text) || isNamed(read, sideOf(line.amt))) continue;
     const receipts = find(line, lessFees);
     if (receipts.length) found.set(line.id, payoutOf(line, receipts));
-    else addTo(others, textKey(line), line);
+    else addTo(others, senderOf(line), line);
   }
   // Some payment comes to the first receipts by chance: all with its text have to.
   for (const own of others.values()) {
