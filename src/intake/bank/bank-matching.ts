@@ -170,7 +170,7 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
   const taken = new Set([...found.values()].map(({ je }) => je));
   const left = {
     ...cards,
-    left: r2(cards.left - sum(unnamed, ({ amt }) => amt) + sum(together, ({ amt }) => amt)),
+    left: r2(cards.left - sum(unnamed, ({ id, amt }) => (found.has(id) ? amt : 0))),
     items: cards.items.filter(({ entry }) => !taken.has(entry.id)),
   };
   for (const [customer, own] of byCustomer) {

@@ -183,6 +183,8 @@ test.each<[text: string, receipts: string[]]>([
   ['REFUND', []],
   ['REVERSAL 4417', []],
   ['POS RETURN', []],
+  ['VAT RETURN', []],
+  ['INWARD CHQ RETURN', ['RV-00001', 'RV-00002']],
   ['CHEQUE 4417', []],
 ])('the receipts that "%s" may give back: %j', (text, receipts) => {
   const paid = receipt('01');

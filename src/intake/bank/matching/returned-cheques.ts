@@ -78,9 +78,11 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books
 }
 
 /** What banks write for a cheque that they return, and for other money that goes back. */
-const RETURNED = anyOf(
-  'return returned rtn rtd unpaid bounced dishonoured dishonored مرتجع مرتجعة مرتد مرتدة راجع راجعة إرجاع إعادة'.split(' '),
-);
+const RETURNED = anyOf([
+  ...['returned', 'rtn', 'rtd', 'unpaid', 'bounced', 'dishonoured', 'dishonored'],
+  ...['cheque return', 'chq return', 'chq ret', 'return cheque', 'return chq'],
+  ...['مرتجع', 'مرتجعة', 'مرتد', 'مرتدة', 'راجع', 'راجعة', 'إرجاع شيك', 'إعادة شيك'],
+]);
 const NO_CHEQUE = anyOf('refund reversal reversed pos purchase card استرداد مسترد عكس شراء مشتريات بطاقة'.split(' '));
 /** What came in another way than by cheque. */
 const NO_DEPOSIT = anyOf('transfer trf cash pos حوالة تحويل نقدي نقدا'.split(' '));
