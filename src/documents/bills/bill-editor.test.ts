@@ -3,7 +3,7 @@ import { role, stockDoc } from '../../ledger/lookups.ts';
 import type { BillLine } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
-import { linesOfReceipt, partQuestion, receivedQuestion } from './bill-editor.ts';
+import { linesOfReceipt, partQuestion, receivedQuestion, withTypedPrices } from './bill-editor.ts';
 
 test.each<[what: string, asks: boolean, charged: (lines: [BillLine, BillLine]) => BillLine[], rate?: number]>([
   ['all goods', false, (lines) => lines],
@@ -69,4 +69,33 @@ test.each<[what: string, named: string | undefined, lines: Partial<BillLine>[], 
   const lines = typed.map((line) => ({ acc: '1108', tax: 'S', ...line })) as BillLine[];
   const question = receivedQuestion({ ct: 'sup', date: TODAY, lines }, rate);
   expect(question?.match(/GRN-\d+/g)?.join(', ')).toBe(named);
+});
+
+test.each<[what: string, typed: [desc: string, qty: number, price: number][], price: number]>([
+  ['by its quantity', [['Screws', 5, 2]], 2],
+  [
+    'by its name beside another quantity like it',
+    [
+      ['Tubes', 5, 7],
+      ['Bolt', 5, 2],
+    ],
+    2,
+  ],
+  [
+    'but not by one of two like it',
+    [
+      ['Tubes', 5, 7],
+      ['Screws', 5, 2],
+    ],
+    0,
+  ],
+  ['but not for boxes', [['Bolt', 1, 10]], 0],
+])('an item that was received without a cost keeps the price that was typed for it, %s', (_, typed, price) => {
+  openCompany();
+  const received = [
+    { item: 'PIPE', qty: 90, price: 10 },
+    { item: 'BOLT', qty: 5, price: 0 },
+  ];
+  const lines = typed.map(([desc, qty, price]) => ({ desc, qty, price, acc: '1108', tax: 'S' }));
+  expect(withTypedPrices(received, lines).map((line) => line.price)).toEqual([10, price]);
 });

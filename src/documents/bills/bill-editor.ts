@@ -21,6 +21,7 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from '../currencies/currencies.ts';
 import { withDateQuestion } from '../date-question.ts';
 import { partyChoice } from '../first-party.ts';
+import type { GridLine } from '../lines/line-columns.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox, redrawLines } from '../lines/lines.ts';
 import { checkLoadPressed, dropLoaded, loadField, redrawSource, takeLines } from '../lines/load-lines.ts';
@@ -127,11 +128,26 @@ export function dateChanged(_field: Field, _argument: string, kind: 'input' | 'c
   if (kind === 'change') followTerms();
 }
 
+/**
+ * Gives loaded goods without a cost the price that was typed for them: the storekeeper may not have known it. They are recognised by
+ * their quantity, and by their item when several lines have the same one.
+ */
+export function withTypedPrices(loaded: readonly GridLine[], typed: readonly BillLine[]): GridLine[] {
+  return loaded.map((line) => {
+    const isLike = ({ qty }: GridLine): boolean => Number(qty) === Number(line.qty);
+    const alike = typed.filter(isLike);
+    const isClear = alike.length === 1 && loaded.filter(isLike).length === 1;
+    const same = isClear ? alike[0] : alike.find((other) => billedItem(other) === line.item);
+    return line.price || !same ? line : { ...line, price: same.price };
+  });
+}
+
 /** Takes the lines of a goods receipt into the edited bill. */
 export function takeReceipt(receipt: Readonly<StockDoc>): void {
   put('b_ct', receipt.ct);
   chooseSupplier(receipt.ct ?? '');
-  takeLines('grn', receipt.id, () => enteredPrices(linesOfReceipt(receipt)));
+  const typed = goodsLines({ lines: (DOC as EditedDocument).lines as BillLine[] }, invAccounts()).filter(({ from }) => !from);
+  takeLines('grn', receipt.id, () => withTypedPrices(enteredPrices(linesOfReceipt(receipt)), typed));
   redrawSource(RECEIPTS);
   redrawLines();
 }
