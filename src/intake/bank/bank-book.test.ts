@@ -8,6 +8,7 @@ import { addStatement, newLines } from './bank-import.ts';
 import { suggestionsFor } from './bank-matching.ts';
 import { bPost, install } from './bank-posting.ts';
 import { bRecData } from './bank-reconciliation.ts';
+import { entryChoices } from './bank-routing.ts';
 
 const [BANK, SALARIES] = ['1102', '2104'];
 
@@ -37,6 +38,16 @@ test('each of three equal salaries in one entry has a line of its own', () => {
   const last = S.bankLines.at(-1);
   if (last) last.sug = { src: 'user', conf: 1, kind: 'match', je: id };
   expect(() => last && bPost(last)).toThrow('linked to another bank line');
-  Object.assign(last ?? {}, { status: 'done', how: { t: 'match', je: id, no: '' } });
-  expect(checkBooks(S)).toMatchObject([{ code: 'bank entry' }]);
+  for (const parts of [undefined, [{ je: id, amt: -3000.1, of: -3000.101 }]]) {
+    Object.assign(last ?? {}, { status: 'done', how: { t: 'match', je: id, no: '', parts } });
+    expect(checkBooks(S)).toMatchObject([{ code: 'bank entry' }]);
+  }
+});
+
+test('the dialog offers the salary of a line, and no part of a higher one in the same entry', () => {
+  openWithAdmin();
+  const lines = [{ acc: SALARIES, dr: 8000 }, ...[3000, 5000].map((cr) => ({ acc: BANK, cr }))];
+  const { id } = postEntry({ date: '2026-07-01', memo: '', lines });
+  const [line] = newLines(BANK, [{ date: '2026-07-01', desc: 'TRF 1', ref: '', amt: -3000 }]);
+  expect(line && entryChoices(line)).toEqual([[{ je: id, amt: -3000 }]]);
 });

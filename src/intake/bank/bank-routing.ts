@@ -95,7 +95,10 @@ export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] 
     ...candidatesFor(line).map((item) => [partOf(item)]),
     ...moneyInBooks(line, entriesNear(line, NEAR), () => amt < 0 && !isFee, amt > 0 ? highestCardFee : highestTransferFee),
   ];
-  return [...new Map(choices.flatMap((parts) => (parts.length ? [[choiceKey(parts), parts]] : []))).values()];
+  // Of an entry with several salaries, the one of this amount comes before a part of a higher one.
+  const byEntries = new Map<string, readonly BankPart[]>();
+  for (const parts of choices) if (parts.length && !byEntries.has(choiceKey(parts))) byEntries.set(choiceKey(parts), parts);
+  return [...byEntries.values()];
 }
 
 /** The parts of the line for documents. */

@@ -223,7 +223,7 @@ export function heldFor(key: string, entry: Readonly<JournalEntry> | undefined):
 
 /** How much a line takes of amounts in the books, by `amountKey`. */
 export const takenAmounts = (line: Readonly<BankLine>): (readonly [key: string, amount: number])[] =>
-  takenBy(line).map(({ je, amt, of = amt }) => [amountKey(line.acc, je, of), amt]);
+  takenBy(line).map(({ je, amt, of = amt }) => [amountKey(line.acc, je, r2(of)), amt]);
 
 addSum('bank entry', { bankLines: takenAmounts });
 
