@@ -1,5 +1,6 @@
 import { expect, type Locator, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
+import { addDays, todayISO } from '../src/ledger/dates.ts';
 import { approveBill, saveBill } from '../src/ledger/documents/bills.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { postStockDoc } from '../src/ledger/stock/stock.ts';
@@ -226,7 +227,7 @@ test('goods that had moved before their invoice or bill are linked to it, and mo
       change(d);
       setS(d);
       d.settings.allowAdminSelf = true;
-      const date = '2026-01-05';
+      const date = addDays(todayISO(), -5);
       const move = (kind: 'grn' | 'dn', ct: string, qty: number) =>
         postStockDoc({ kind, date, wh: 'WH-01', ct, lines: [{ item: 'PIPE', qty, cost: 6 }] });
       for (const qty of [60, 40]) move('grn', 'sup', qty);
