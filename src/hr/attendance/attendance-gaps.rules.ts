@@ -75,16 +75,35 @@ function daysLacked(months: Months, today: string): Map<Employee, string[]> {
 }
 
 /**
- * The days without a record on which single employees may have been absent. Nobody is named where most lack such days: they work at
- * home, or their days off rotate. So may those who lacked several in the month before, which was paid.
+ * The days that an employee lacked on weekdays on which he mostly works. None when he has worked as many days on other weekdays:
+ * colleagues swap their days off.
+ */
+function withoutSwaps(lacked: readonly string[], days: ReadonlyMap<string, DayStatus>): string[] {
+  const isWorkday = (date: string): boolean => {
+    const onWeekday = [...days].flatMap(([other, { st }]) => (dow(other) === dow(date) ? st : []));
+    return onWeekday.filter((st) => st === 'P').length >= onWeekday.filter((st) => st === 'W' || !st).length;
+  };
+  const missing = lacked.filter(isWorkday);
+  const swapped = [...days].filter(([date, day]) => day.st === 'P' && !day.ot && !isWorkday(date));
+  return missing.length > swapped.length ? missing : [];
+}
+
+/**
+ * The days without a record on which single employees may have been absent. Nobody is named where most lack such days, or a third
+ * did in the month before, which was paid: they work at home, or their days off rotate. So may those who lacked several then.
  */
 export function unmarkedDays(d: CompanyData, months: Months, period: string, today: string): { emp: string; dates: string[] }[] {
   const lacked = daysLacked(months, today);
   const found = [...lacked].filter(([, dates]) => dates.length);
   if (!found.length || 3 * found.length >= 2 * lacked.size) return [];
   const before = daysLacked(daysByEmployee(d, [...months.keys()], ymAdd(period, -1), today), today);
+  const lackedBefore = [...before.values()].filter((dates) => dates.length).length;
+  if (lackedBefore > 1 && 3 * lackedBefore >= before.size) return [];
   const isUsual = (employee: Employee): boolean => (before.get(employee)?.length ?? 0) > 1;
-  return found.filter(([employee]) => !isUsual(employee)).map(([{ id }, dates]) => ({ emp: id, dates }));
+  return found
+    .filter(([employee]) => !isUsual(employee))
+    .map(([employee, dates]) => ({ emp: employee.id, dates: withoutSwaps(dates, months.get(employee) ?? new Map()) }))
+    .filter(({ dates }) => dates.length);
 }
 
 /** In minutes. */

@@ -277,6 +277,11 @@ describe('a draft names days without a record', () => {
     ['a holiday that nobody has recorded', (_, date) => date === '2026-07-07'],
     ['a weekday on which somebody never works', (emp, date) => emp === 'Salem' && new Date(date).getUTCDay() === 2],
     ['days off that rotate', (emp, date) => emp !== 'Huda' && date === `2026-07-0${6 + emp.length - 3}`],
+    [
+      'a weekly day off that was swapped once',
+      (emp, date) => emp === 'Salem' && (date === '2026-07-15' || (date !== '2026-07-14' && new Date(date).getUTCDay() === 2)),
+    ],
+    ['days on call by turns', (emp, date) => date.endsWith({ Salem: '-07', Mona: '-14' }[emp] ?? 'none')],
     ['days at home, as in the month before', (emp, date) => emp === 'Salem' && /-(07|15|23)$/.test(date)],
   ])('but not %s', (_, lacks) => {
     clockAll(lacks);
