@@ -972,18 +972,26 @@ test('an old asset that the trial balance lacks is pointed out, as it posts noth
   ]);
 });
 
-test('assets that are deleted after the trial balance and imported again have their cost and depreciation back', () => {
-  completed(impRun({ ...trialWithAssets('coa'), choices: { 3: '+11' }, confirmed: true }));
-  const choices = { 2: 'VEH', 4: 'VEH', 5: 'FUR' };
-  for (const next of [() => register(choices), () => trialWithAssets('ob')]) completed(impRun(next()));
-  const balances = (): number[] => ['12', '129', role('opening')].map((code) => bal(code));
-  const before = balances();
-  for (const { id } of S.assets.slice(0, 2)) deleteAsset(id);
-  expect(balances()).not.toEqual(before);
-  expect(outcomes(register(choices), 'warn').slice(0, 2)).toEqual(['', 'As chosen above']);
-  completed(impRun(register(choices)));
-  expect([balances(), checkBooks(S)]).toEqual([before, []]);
-});
+test.each([
+  ['all of them', REGISTER],
+  ['one of them', REGISTER.split('\n').slice(0, 2).join('\n')],
+])(
+  'assets that are deleted and imported again have their cost and depreciation back, when %s came before the trial balance',
+  (_, file) => {
+    completed(impRun({ ...trialWithAssets('coa'), choices: { 3: '+11' }, confirmed: true }));
+    const choices = { 2: 'VEH', 4: S.accounts.find(({ en }) => en === 'Pallet Racking')?.code ?? '', 5: 'FUR' };
+    const first = { ...pendingImport('assets', '', [sheet('', file)], 0, TODAY), choices };
+    for (const next of [() => first, () => trialWithAssets('ob')]) completed(impRun(next()));
+    if (file !== REGISTER) completed(impRun(register(choices)));
+    const balances = (): number[] => ['12', '129', role('opening')].map((code) => bal(code));
+    const before = balances();
+    for (const { id } of S.assets.slice(0, 2)) deleteAsset(id);
+    expect(balances()).not.toEqual(before);
+    expect(outcomes(register(choices), 'warn').slice(0, 2)).toEqual(['', 'As chosen above']);
+    completed(impRun(register(choices)));
+    expect([balances(), checkBooks(S)]).toEqual([before, []]);
+  },
+);
 
 test('an asset whose cost was corrected in the file is not registered twice', () => {
   const file = (cost: number) =>

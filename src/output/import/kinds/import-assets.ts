@@ -168,14 +168,15 @@ export const assetsImport = importTemplate<OwnedAsset>({
           : !cat && L('ما فئته؟', 'Which category is it?');
       const account = assetAcc ?? category?.assetAcc ?? '';
       const rest = left.get(account) ?? 0;
-      if (!skip) left.set(account, r2(rest - cost));
+      const hasOwnCost = bringsBack({ ...asset, en: '' });
+      if (!skip && !hasOwnCost) left.set(account, r2(rest - cost));
       const warn = [
         choice && !choices[row.i] && L('كما اخترت أعلاه', 'As chosen above'),
         !category && cat && L(`فئة جديدة: ${cat}`, `New category: ${cat}`),
         !skip &&
+          !hasOwnCost &&
           cost > rest &&
           costLeft(date) !== undefined &&
-          !bringsBack({ ...asset, en: '' }) &&
           L(
             'تكلفته ليست في ميزان المراجعة، ولن يُرحّل لها شيء',
             'The trial balance doesn’t have its cost, and nothing will be posted for it',
