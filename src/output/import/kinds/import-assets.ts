@@ -59,7 +59,7 @@ function lifeReader(rows: readonly FileRow[], title = ''): (row: FileRow) => num
   const figures = rows.map((row) => row.amount('life') ?? 0);
   const largest = Math.max(0, ...figures);
   const isRate = rows.some((row) => row.text('life').includes('%')) || /نسبة|معدل|\brate\b|%/i.test(title);
-  const inMonths = /شهر|month/i.test(title) || (!/سنة|سنوات|سنين|year/i.test(title) && largest > 50);
+  const inMonths = /شهر|شهور|month/i.test(title) || (!/سنة|سنوات|سنين|year/i.test(title) && largest > 50);
   return (row) => {
     const figure = row.amount('life');
     if (!figure) return figure;
