@@ -703,6 +703,9 @@ test('small adjustments, goods that come in and deliveries to others do not sett
   S.contacts.push({ id: 'shop', kind: 'customer', code: 'C-9', ar: 'متجر', en: 'Shop' });
   moveGoods('dn', '2026-06-30', { ct: 'shop' });
   expect(ids('2026-06')).toContain('store-orders');
+  // Once the shop has ordered there, too, the delivery is for its own order.
+  issueSale(sell({ ct: 'shop', ext: 'store:1002' }));
+  expect(closeFindings('2026-06').find(({ id }) => id === 'store-orders')?.t).toMatch(/^1 online/);
 });
 
 test('an adjustment for the orders of last month does not settle those of this one', () => {

@@ -43,9 +43,11 @@ export function storeOrders({ month, end }: { month: string; end: string }): Clo
   // What was taken out is what had been sold by then. Counts of a month may be posted in the next one.
   const customers = new Set(S.sales.filter(isOfStore).map(({ ct }) => ct));
   const since = S.stockDocs.filter((doc) => doc.date >= `${month}-01` && takesOut(doc, customers));
-  for (const { kind, date: day, total } of since.sort((a, b) => (a.date < b.date ? -1 : 1))) {
+  for (const { kind, ct: customer, date: day, total } of since.sort((a, b) => (a.date < b.date ? -1 : 1))) {
     const before = orders.filter(({ date }) => date <= day);
-    if (kind === 'dn' || -total >= netOf(before) * PART) orders = orders.filter(({ date }) => date > day);
+    const isForAll = Math.abs(total) >= netOf(before) * PART;
+    // A smaller delivery is for the orders of its own customer.
+    orders = orders.filter(({ date, ct }) => date > day || !(isForAll || (kind === 'dn' && ct === customer)));
   }
   const sold = netOf(orders);
   const stock = sum([...stockMap(end).values()], ({ value }) => value);
