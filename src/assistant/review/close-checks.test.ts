@@ -667,6 +667,14 @@ test.each([
   expect(rents()).toEqual([]);
 });
 
+test('one bill for a whole fleet is named, however many different rents it has', () => {
+  const rents = Array.from({ length: 12 }, (_, n) => 2 ** n);
+  for (const pay of rents) lease('2026-06-01', { code: `${pay}`, desc: `Car ${pay}`, pay, cash: '' });
+  for (const { id } of S.leases) lsPostTo(id, '2026-06');
+  approveBill(bill('2026-06-20', 4095, '', '5207'));
+  expect(found('2026-06', 'rent')).toHaveLength(1);
+});
+
 test('a payment of the same rent for another place is named until its landlord is a supplier', () => {
   lease('2026-06-01');
   lsPostTo(S.leases[0]?.id ?? '', '2026-06');

@@ -1,11 +1,11 @@
 import { type Lease, lsPosted } from '../../extensions/leases/leases.rules.ts';
 import { accountOfBills } from '../../extensions/leases/leases.ts';
 import { S } from '../../kernel/state.ts';
-import { L, ltr } from '../../kernel/texts.ts';
+import { L, listed, ltr } from '../../kernel/texts.ts';
 import { joined } from '../../ledger/books.ts';
 import { ymOf } from '../../ledger/dates.ts';
 import { acc, accLabel, entry, openBooks } from '../../ledger/lookups.ts';
-import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
+import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { cur } from '../../shell/cells.ts';
@@ -16,17 +16,20 @@ type Entry = Readonly<JournalEntry>;
 
 const names = ({ lines, memo }: Entry, id: string): boolean => lines.some(({ ct }) => !!ct && ct === id) || mentions(memo, id);
 
-/** What one document may charge, without VAT: a payment of one lease, or of several from the same lessor. */
+/** What one document may charge, without VAT and with it: a payment of one lease, or of several from the same lessor. */
 interface Rent {
   leases: readonly [Readonly<Lease>, ...Readonly<Lease>[]];
   pay: number;
+  withVat: number;
 }
+
+const rentOf = (leases: Rent['leases'], pay: number): Rent => ({ leases, pay, withVat: r2(pay * (1 + tax('S').rate / 100)) });
 
 /** Many leases of one lessor at different prices have more sums than anybody would look for. */
 const MOST_SUMS = 500;
 
 function rentsOf(leases: readonly Readonly<Lease>[]): Rent[] {
-  const rents = leases.map((lease): Rent => ({ leases: [lease], pay: lease.pay }));
+  const rents = leases.map((lease) => rentOf([lease], lease.pay));
   const known = new Set<string>();
   for (const [at, lease] of leases.entries())
     for (const { leases: others, pay } of [...rents.slice(0, at), ...rents.slice(leases.length)]) {
@@ -34,8 +37,14 @@ function rentsOf(leases: readonly Readonly<Lease>[]): Rent[] {
       const key = joined(lease.ct, String(both));
       if (others[0].ct !== lease.ct || known.has(key) || known.size >= MOST_SUMS) continue;
       known.add(key);
-      rents.push({ leases: [...others, lease], pay: both });
+      rents.push(rentOf([...others, lease], both));
     }
+  // One bill for all of them is the most usual, however many they are.
+  for (const ct of new Set(leases.map((lease) => lease.ct))) {
+    const [first, ...others] = leases.filter((lease) => lease.ct === ct);
+    const all = r2(sum([first, ...others], (lease) => lease?.pay));
+    if (first && others.length && !known.has(joined(ct, String(all)))) rents.push(rentOf([first, ...others], all));
+  }
   return rents;
 }
 
@@ -45,13 +54,11 @@ const hasVat = ({ lines }: Entry): boolean => lines.some((line) => line.acc === 
  * The line of an entry that charges a rent, with its VAT when the entry has none: to any cost when it names the lessor, to the rent
  * account when it names nobody. With -1, the line that takes it off again.
  */
-function rentLine(posted: Entry, { leases, pay }: Rent, sign: 1 | -1 = 1): JournalLine | undefined {
-  const withVat = r2(pay * (1 + tax('S').rate / 100));
-  const amounts = sign === 1 && hasVat(posted) ? [pay] : [pay, withVat];
-  const payments = posted.lines.filter(
-    ({ acc: code, dr, cr }) =>
-      acc(code)?.type === 'expense' && amounts.some((amount) => Math.abs(sign * (dr - cr) - amount) <= halfUnit()),
-  );
+function rentLine(posted: Entry, { leases, pay, withVat }: Rent, sign: 1 | -1 = 1): JournalLine | undefined {
+  const half = halfUnit();
+  const isRent = (amount: number): boolean =>
+    Math.abs(amount - pay) <= half || (Math.abs(amount - withVat) <= half && !(sign === 1 && hasVat(posted)));
+  const payments = posted.lines.filter(({ acc: code, dr, cr }) => isRent(sign * (dr - cr)) && acc(code)?.type === 'expense');
   if (!payments.length || names(posted, leases[0].ct)) return payments[0];
   const rent = leases.length === 1 && payments.find((line) => line.acc === openBooks.role('rent'));
   return rent && !S.contacts.some(({ id }) => names(posted, id)) ? rent : undefined;
@@ -103,7 +110,7 @@ export function rentTwice({ month }: { month: string }): CloseFinding[] {
     if (!charged.length) return [];
     for (const { other } of charged) found.add(other);
     // Several may be moved together, or each by itself.
-    const each = own.map((lease) => timesMoved({ leases: [lease], pay: lease.pay }));
+    const each = own.map((lease) => timesMoved(rentOf([lease], lease.pay)));
     return charged.slice(Math.max(timesMoved(rent), Math.min(...each))).map(({ other, line }): CloseFinding => {
       const { no, ref, src } = other;
       const isNamed = names(other, own[0].ct);
@@ -116,7 +123,7 @@ export function rentTwice({ month }: { month: string }): CloseFinding[] {
         sev: isNamed ? 'bad' : 'warn',
         t:
           L('إيجار قد يكون محسوباً مرتين، بعقده وبمستند آخر: ', 'Rent may count twice, with its lease and another document: ') +
-          own.map(({ desc }) => desc).join(L('، ', ', ')),
+          listed(own.map(({ desc }) => desc)),
         d: `${ltr(ref || no)} · ${fmt(pay)} ${cur()}. ${wayOut(rent, other, line)}${isNamed ? '' : elsewhere}`,
         go: PLACES[src?.t ?? ''] ?? 'journal',
       };
