@@ -286,7 +286,7 @@ function countedCell(row: CountRow): Html {
 
 /** What is found without a cost would be worth nothing. */
 const valueCell = (row: CountRow): Html | string | false =>
-  isOff(row) && (row.diff > 0 && !row.cost ? L('بلا تكلفة', 'No cost') : M(row.val));
+  isOff(row) && (row.diff > 0 && !row.val ? L('بلا تكلفة', 'No cost') : M(row.val));
 
 const bookColumns = (): TableColumn<CountRow>[] => [
   { h: L('الدفتري', 'Book'), n: true, f: ({ book }) => Q(book) },
