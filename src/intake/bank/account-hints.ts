@@ -15,7 +15,7 @@ import { balancesOf, leftFor } from './matching/account-balances.ts';
 import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
 import { OTHER_INCOME } from './matching/other-payers.ts';
 import { returnedReceipts } from './matching/returned-cheques.ts';
-import { moneyInBooks, NEAR, paysOff } from './matching/same-money.ts';
+import { mayInclude, moneyInBooks, NEAR } from './matching/same-money.ts';
 import { highestTransferFee } from './matching/transfer-fee.ts';
 import { owedPayWarning } from './owed-pay.ts';
 
@@ -25,7 +25,7 @@ import { owedPayWarning } from './owed-pay.ts';
 function repeatWarning(line: Readonly<BankLine>, code: string): string | undefined {
   const { type, cash } = acc(code) ?? {};
   const fee = line.amt < 0 ? highestTransferFee : undefined;
-  const [entered] = cash || !code ? [] : moneyInBooks(line, entriesNear(line, NEAR), paysOff(code), fee);
+  const [entered] = cash || !code ? [] : moneyInBooks(line, entriesNear(line, NEAR), mayInclude(code), fee);
   if (entered) {
     const entries = [...new Set(entered.map(({ je }) => je))].slice(0, 5).flatMap((je) => entry(je) ?? []);
     const names = entries.map(({ no, date }) => `${ltr(no)} · ${ltr(date)}`);

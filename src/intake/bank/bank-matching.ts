@@ -53,7 +53,7 @@ import { findOtherPayers } from './matching/other-payers.ts';
 import { findTaxes, TAX_ROLES } from './matching/owed-taxes.ts';
 import { addCredit, openCredits } from './matching/refunds.ts';
 import { findReturned } from './matching/returned-cheques.ts';
-import { moneyInBooks, NEAR, paysOff } from './matching/same-money.ts';
+import { mayInclude, moneyInBooks, NEAR } from './matching/same-money.ts';
 import { highestTransferFee } from './matching/transfer-fee.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
 
@@ -243,7 +243,7 @@ function withoutRepeat(
   const [entered] = moneyInBooks(
     line,
     isFee ? near.filter(({ entry }) => entry.lines.some((other) => other.acc === acc)) : near,
-    paysOff(acc),
+    mayInclude(acc),
     // What a party has paid or was paid may be entered without the bank's fee for the transfer.
     ct ? highestTransferFee : undefined,
   );

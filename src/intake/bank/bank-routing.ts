@@ -12,7 +12,7 @@ import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
 import { fromNarrative } from './matching/bank-patterns.ts';
 import { highestCardFee, partOf } from './matching/entry-sums.ts';
-import { moneyInBooks, NEAR } from './matching/same-money.ts';
+import { mayInclude, moneyInBooks, NEAR } from './matching/same-money.ts';
 import { highestTransferFee } from './matching/transfer-fee.ts';
 
 /** The routing that a user chooses for a bank line. */
@@ -90,10 +90,11 @@ export function entriesNear(line: Readonly<BankLine>, days: number): BankBookIte
 export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] {
   const { amt, sug } = line;
   const isFee = fromNarrative(bNorm(line.desc), -amt)?.kind === 'bank_fee';
+  const mayShare = amt < 0 ? () => !isFee : mayInclude(sug?.acc);
   const choices = [
     sug?.parts ?? [],
     ...candidatesFor(line).map((item) => [partOf(item)]),
-    ...moneyInBooks(line, entriesNear(line, NEAR), () => amt < 0 && !isFee, amt > 0 ? highestCardFee : highestTransferFee),
+    ...moneyInBooks(line, entriesNear(line, NEAR), mayShare, amt > 0 ? highestCardFee : highestTransferFee),
   ];
   // Of an entry with several salaries, the one of this amount comes before a part of a higher one.
   const byEntries = new Map<string, readonly BankPart[]>();

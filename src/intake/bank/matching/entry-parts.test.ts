@@ -48,6 +48,7 @@ test.each<[what: string, enter: () => unknown, invoices: number[], narrative: st
   ['cash, and other money of as much', () => post('2026-07-04', BANK, '4101', 150), [], 'CDM DEPOSIT', [100, 50], false],
   ['a customer', () => receive(5, [700], { ct: 'noor' }), [], 'نور', [400, 300], true],
   ['a customer, one for an invoice', () => receive(5, [700], { ct: 'noor' }), [700, 300], 'نور', [400, 300], false],
+  ['a cheque', () => receive(5, [700], { ct: 'noor', ref: '100417' }), [], 'نور', [400, 300], false],
   ['a supplier', () => receive(5, [700], { kind: 'pay', ct: 'sup' }), [], 'SUPPLIER', [-400, -300], true],
 ])('the bank shows a payment in parts: %s', (_, enter, invoices, narrative, amounts, isShared) => {
   enter();
@@ -72,6 +73,7 @@ test.each<[what: string, account: string, lines: [amount: number, narrative: str
     [-4000, -5000],
   ],
   ['one, and the other on the next statement', '2104', [[-4000, 'TRF OMAR SAID', 3]], [-4000]],
+  ['an earlier one', '2104', [[-4000, 'TRF OMAR SAID', 2]], []],
   ['an advance', '2104', [[-500, 'SALARY ADVANCE OMAR SAID', 3]], []],
   [
     'wages that payroll does not know',

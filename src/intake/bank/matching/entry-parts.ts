@@ -8,7 +8,7 @@ import { type BankBookItem, inDateOrder } from '../bank-book.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import { cashBoxes, isCashDeposit } from './cash-deposits.ts';
-import { DAYS_TO_BOOK, UNSURE } from './entry-matches.ts';
+import { chequeOf, DAYS_TO_BOOK, UNSURE } from './entry-matches.ts';
 import type { Waiting } from './entry-sums.ts';
 import { addTo, namedIn, partiesIn, type ReadLine } from './line-names.ts';
 import { NEAR } from './same-money.ts';
@@ -29,11 +29,11 @@ const isForStaff = ({ role, emp }: Partial<Account> = {}): boolean =>
 /** What lines are for: a party, cash, salaries, or any others of one day. */
 type Kind = 'party' | 'cash' | 'salary' | 'other';
 
-/** The entries of which lines of each kind may be parts. */
+/** The entries of which lines of each kind may be parts. A cheque is one line. */
 function wholes(): Record<Kind, (entry: Readonly<JournalEntry>) => boolean> {
   const boxes = new Set(cashBoxes());
   return {
-    party: () => true,
+    party: (entry) => !chequeOf(entry),
     cash: ({ lines }) => lines.some(({ acc }) => boxes.has(acc)),
     salary: ({ lines }) => lines.some(({ acc }) => isForStaff(accountOf(acc))),
     other: ({ lines }) => !lines.some(({ ct }) => ct),
@@ -107,11 +107,13 @@ function* matchParts(
       break;
     }
   }
-  // The other salaries may be on the next statement, or something else was paid to employees between them.
+  // Something else may have been paid to employees between their salaries, or the next statement has the other salaries.
+  const amountOf = (parts: readonly Line[]): number => sum(parts, ({ amt }) => amt);
   const paid = lines.filter((line) => !found.has(line) && salaries.has(-line.amt));
   for (const item of paid.length ? items : []) {
-    const parts = paid.filter((line) => !found.has(line) && isFor(item, line));
-    if (parts.length && sum(parts, ({ amt }) => amt) >= item.amt) take(item, parts);
+    const near = paid.filter((line) => !found.has(line) && isFor(item, line));
+    const parts = amountOf(near) === item.amt ? near : near.filter(({ date }) => date >= item.entry.date);
+    if (parts.length && amountOf(parts) >= item.amt) take(item, parts);
   }
   return found;
 }

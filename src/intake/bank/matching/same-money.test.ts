@@ -35,6 +35,13 @@ test.each<[what: string, enter: () => unknown, line: [amount: number, text: stri
     'payroll',
     true,
   ],
+  [
+    'a larger deposit of cash',
+    () => [post('2026-06-30', CASH, '4101', 900), post('2026-07-10', BANK, CASH, 500)],
+    [300, 'CASH DEPOSIT'],
+    'transfer',
+    true,
+  ],
   ['a larger amount of the same cost', () => paid('2026-07-04', CHARGES, 900), [-15, 'TRF FEE'], 'bank_fee', false],
   ['some in a row', () => [500, 400].map((amount) => paid('2026-07-02', RENT, amount)), [-900, 'RENT'], 'expense', true],
   ['cheques in a row', () => [500, 400].map(cheque), [-900, 'RENT'], 'expense', false],

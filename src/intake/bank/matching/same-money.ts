@@ -12,11 +12,13 @@ import { addTo } from './line-names.ts';
 /** How many days before or after a line its money may be in the books. */
 export const NEAR = 10;
 
-/** Whether an entry has paid what is owed on an account to which a line would go, such as all salaries of a month. */
-export const paysOff =
+/** Whether an entry may include the money of a line that would go to an account: all salaries of a month, or all cash of a day. */
+export const mayInclude =
   (account = '') =>
-  ({ entry }: BankBookItem): boolean =>
-    accountOf(account)?.type === 'liability' && entry.lines.some(({ acc }) => acc === account);
+  ({ entry }: BankBookItem): boolean => {
+    const { type, cash } = accountOf(account) ?? {};
+    return (type === 'liability' || !!cash) && entry.lines.some(({ acc }) => acc === account);
+  };
 
 /** Payments to which the bank has added a fee, or the rest of one that was entered with them; the smallest fee first. */
 function lessFee(paid: number, transfers: readonly BankBookItem[], highestFee: HighestFee): (readonly BankPart[])[] {
