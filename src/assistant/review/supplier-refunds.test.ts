@@ -16,10 +16,8 @@ const supplier = (cr: number): LineInput => ({ acc: role('ap'), ct: 'sup', ...(c
 const refund = (amount = 300, date = '2026-06-20') => enter(date, { acc: '1102', dr: amount }, supplier(amount));
 const credit = (amount = 300, date = '2026-07-02') => enter(date, supplier(-amount), { acc: '5202', cr: amount });
 const pay = (amount: number) => postVoucher({ kind: 'pay', ct: 'sup', date: '2026-06-10', method: '1102', amount });
-const bill = () =>
-  approveBill(
-    saveBill({ ct: 'sup', date: '2026-06-05', lines: [{ desc: 'Repair', qty: 1, price: 1000, tax: 'O', acc: '5202' }] }).id,
-  );
+const bill = (tax = 'O') =>
+  approveBill(saveBill({ ct: 'sup', date: '2026-06-05', lines: [{ desc: 'Repair', qty: 1, price: 1000, tax, acc: '5202' }] }).id);
 /** The balance of an earlier system, which has no bills. */
 const opening = (amount: number) =>
   Object.assign(enter('2026-05-31', { acc: '3101', dr: amount }, supplier(amount)), { opening: true });
@@ -68,9 +66,12 @@ test.each<[what: string, enter: () => unknown, expected: string[]]>([
   expect(named().map((text) => text.match(/[\d.,]+(?= SAR)/)?.[0])).toEqual(expected);
 });
 
-test.each<[what: string, received: [text: string, amount: number, account?: string][], move: number, expected: string[]]>([
+type Received = [text: string, amount: number, account?: string][];
+
+test.each<[what: string, received: Received, move: number, expected: string[], tax?: string]>([
   ['revenue', [['TRF SUPPLIER', 300]], 0, ['300.00']],
-  ['less cost, with its VAT', [['TRF SUPPLIER', 300, '5202']], 0, ['300.00']],
+  ['less cost, with its VAT', [['TRF SUPPLIER', 300, '5202']], 0, ['300.00'], 'S'],
+  ['less cost, of a bill without VAT', [['TRF SUPPLIER', 300, '5202']], 0, []],
   ['revenue, and its credit note since', [['TRF SUPPLIER', 300]], 300, []],
   ['revenue, while a customer of that name is meant', [['TRF CUSTOMER', 300]], 0, []],
   ['revenue, and is more than was billed, as from a delivery service', [['TRF SUPPLIER', 1300]], 0, []],
@@ -83,8 +84,8 @@ test.each<[what: string, received: [text: string, amount: number, account?: stri
     0,
     [],
   ],
-])('what a supplier has paid is entered as %s', (_, received, move, expected) => {
-  bill();
+])('what a supplier has paid is entered as %s', (_, received, move, expected, tax) => {
+  bill(tax);
   for (const [at, [desc, amt, counterAcc = '4101']] of received.entries()) {
     const id = `line${at}`;
     S.bankLines.push({ id, st: '', acc: '1102', status: 'done', h: id, sug: null, date: '2026-06-20', desc, ref: '', amt });

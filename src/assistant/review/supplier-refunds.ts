@@ -116,15 +116,14 @@ function onSuppliers(end: string): CloseFinding[] {
 /** For how many days after a bill its supplier may give back a part of it. */
 const DAYS_BACK = 90;
 
-const isOfBill = (ct: string, { date, amount }: Readonly<Voucher>): boolean =>
-  S.bills.some(
-    (bill) =>
-      bill.ct === ct &&
-      bill.status === 'approved' &&
-      bill.date <= date &&
-      bill.date >= addDays(date, -DAYS_BACK) &&
-      docTotals(bill).total >= amount,
-  );
+/** Whether a refund may be of a bill. On a cost account, it lacks only the VAT of that bill. */
+const isOfBill = (ct: string, { date, amount }: Readonly<Voucher>, isCost: boolean): boolean =>
+  S.bills.some((bill) => {
+    const isNear = bill.date <= date && bill.date >= addDays(date, -DAYS_BACK);
+    if (bill.ct !== ct || bill.status !== 'approved' || !isNear) return false;
+    const { total, vat } = docTotals(bill);
+    return total >= amount && (!isCost || vat > 0);
+  });
 
 const wasMoved = (account: string, { date, amount }: Readonly<Voucher>): boolean =>
   entriesOn([account]).some(
@@ -148,10 +147,11 @@ function asIncome({ isInMonth, end }: Month): CloseFinding[] {
   return received.flatMap(({ receipt, id }) => {
     const [{ acc: account } = { acc: '' }, ...others] = counterLinesOf(receipt);
     const type = acc(account)?.type;
-    const isIncome = !others.length && (type === 'revenue' || (type === 'expense' && filesVat()));
+    const isCost = type === 'expense';
+    const isIncome = !others.length && (type === 'revenue' || isCost);
     // Who pays more often sells for the company, as delivery services do.
     const isOnly = received.every((other) => other.receipt === receipt || other.id !== id);
-    if (!isInMonth(receipt) || !isIncome || !isOnly || !isOfBill(id, receipt) || wasMoved(account, receipt)) return [];
+    if (!isInMonth(receipt) || !isIncome || !isOnly || !isOfBill(id, receipt, isCost) || wasMoved(account, receipt)) return [];
     const other = L(
       ' وإن لم يكن عن فاتورة، كتعويض، فلا يلزمك شيء',
       ' If it is for no bill, such as damages, there is nothing to do',

@@ -14,6 +14,7 @@ import { CARD_ROLE } from './card-sales.rules.ts';
 import { balancesOf, leftFor } from './matching/account-balances.ts';
 import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
 import { OTHER_INCOME } from './matching/other-payers.ts';
+import { PURCHASES } from './matching/refunds.ts';
 import { returnedReceipts } from './matching/returned-cheques.ts';
 import { mayInclude, moneyInBooks, NEAR } from './matching/same-money.ts';
 import { highestTransferFee } from './matching/transfer-fee.ts';
@@ -24,7 +25,7 @@ import { owedPayWarning } from './owed-pay.ts';
 /** Money of the line that is in the books already, on its own account or on its way there. */
 function repeatWarning(line: Readonly<BankLine>, code: string): string | undefined {
   const { type, cash } = acc(code) ?? {};
-  const fee = line.amt < 0 ? highestTransferFee : undefined;
+  const fee = line.amt < 0 && !PURCHASES.test(bNorm(line.desc)) ? highestTransferFee : undefined;
   const [entered] = cash || !code ? [] : moneyInBooks(line, entriesNear(line, NEAR), mayInclude(code), fee);
   if (entered) {
     const entries = [...new Set(entered.map(({ je }) => je))].slice(0, 5).flatMap((je) => entry(je) ?? []);

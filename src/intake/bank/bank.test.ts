@@ -6,7 +6,7 @@ import { booksOf, type Change } from '../../ledger/books.ts';
 import { approveBill, billBalance, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saleBalance, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, editVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
-import { bill, entry, sale, voucher } from '../../ledger/lookups.ts';
+import { bill, entry, role, sale, voucher } from '../../ledger/lookups.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
 import type { Bill, Voucher } from '../../ledger/records.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
@@ -469,10 +469,12 @@ describe('suggestions', () => {
     ['local transfer', 'LOCAL TRANSFER TO SALEM FAHAD', 0.75],
     ['شراء', 'عملية شراء محطة الزاوية', 0.92],
     ['salem', 'LOCAL TRANSFER TO SALEM FAHAD', 0.92],
+    ['outward remittance', 'OUTWARD REMITTANCE CHARGES', 0.92],
   ])('a rule "%s" for a cost and the text "%s": %d', (keyword, narrative, conf) => {
     const [line] = imported([{ amt: -10, desc: 'x' }]) as [BankLine];
-    saveRule(line, keyword, { kind: 'expense', acc: '5206' });
-    expect(suggested(-11, narrative)).toMatchObject({ acc: '5206', conf });
+    const acc = role('bank_chg');
+    saveRule(line, keyword, { kind: 'expense', acc });
+    expect(suggested(-11, narrative)).toMatchObject({ acc, conf });
   });
 
   test.each([

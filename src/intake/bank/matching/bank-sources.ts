@@ -50,8 +50,9 @@ function fromRule(read: ReadLine, context: Context, keywords = context.keywords)
   const named = ct && read.documents.length ? read.documents.map((document) => document.ct) : namedIn(text);
   const meant = [ct, ...namedIn(found.text)];
   // What such a rule says may not be for the person whom the text names, although no record has that name.
-  const isForParty = ct || (accountOf(acc)?.type === 'expense' && !PURCHASES.test(text));
-  const isForAll = isForParty && !payerIn(found.text) && payerIn(text).includes(' ');
+  const isForParty = (): boolean =>
+    !!ct || (accountOf(acc)?.type === 'expense' && !PURCHASES.test(text) && fromNarrative(text, -line.amt)?.acc !== acc);
+  const isForAll = !payerIn(found.text) && payerIn(text).includes(' ') && isForParty();
   const isForOther = named.length ? !named.some((party) => meant.includes(party)) : isForAll;
   const other = isForOther ? (fromNumber(read, context) ?? fromNameOrAmount(read, context)) : undefined;
   if (other?.prefer) return other;

@@ -60,7 +60,9 @@ test.each<[what: string, enter: () => unknown, line: [amount: number, text: stri
   if (says || kind === 'match') expect(found?.conf).toBeLessThanOrEqual(0.9);
 });
 
-test.each<[what: string, enter: () => unknown, text: string, account: string, warning: string]>([
+test.each<[what: string, enter: () => unknown, text: string, account: string, warning: string, amount?: number]>([
+  ['a payment without its fee', () => sent(490), 'TRF', RENT, 'This money may be in the books already', -500],
+  ['a payment of nearly as much, but a purchase', () => sent(490), 'POS PURCHASE 0417', RENT, '', -500],
   [
     'an entry of the amount',
     () => post('2026-07-01', BANK, '4101', 500),
@@ -71,9 +73,9 @@ test.each<[what: string, enter: () => unknown, text: string, account: string, wa
   ['cash in the box', () => post('2026-07-01', CASH, '4101', 600), 'CASH DEPOSIT', '4101', 'holds enough for this money'],
   ['cash in the box, but a transfer', () => post('2026-07-01', CASH, '4101', 600), 'TRF', '4101', ''],
   ['not enough cash', () => post('2026-07-01', CASH, '4101', 400), 'CASH DEPOSIT', '4101', ''],
-])('a warning before money counts twice: %s', (_, enter, text, account, warning) => {
+])('a warning before money counts twice: %s', (_, enter, text, account, warning, amount = 500) => {
   enter();
-  const shown = String(accountHints(lineOf(500, text), account));
+  const shown = String(accountHints(lineOf(amount, text), account));
   expect([shown.includes('class="warn"'), shown.includes(warning)]).toEqual([!!warning, true]);
 });
 
