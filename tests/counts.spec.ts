@@ -70,8 +70,8 @@ test('goods from before the books began are brought in as opening stock, and a c
   await button(page, 'Finish & review').click();
   await expect(page.getByRole('row', { name: /Lamp/ })).toContainText('No cost');
   await button(page, 'Post adjustment').click();
-  await expect(page.locator('#cn_ask')).toContainText('1 of Lamp never came into stock.');
-  await expect(page.locator('#cn_ask')).toContainText('No cost is entered for Lamp');
+  await expect(page.locator('#cn_question')).toContainText('1 of Lamp never came into stock.');
+  await expect(page.locator('#cn_question')).toContainText('No cost is entered for Lamp');
 
   await button(page, 'They were there before the books began').click();
   await expect(page.getByRole('button', { name: /Offset account 3102/ })).toBeVisible();
@@ -80,5 +80,5 @@ test('goods from before the books began are brought in as opening stock, and a c
   await page.getByLabel('Unit cost, line 1').fill('80');
   await button(page, 'Post').click();
   await button(page, 'Post adjustment').click();
-  await expect(page.locator('#cn_ask')).toContainText('brings in the same goods and awaits approval');
+  await expect(page.locator('#cn_question')).toContainText('brings in the same goods and awaits approval');
 });

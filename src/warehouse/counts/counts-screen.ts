@@ -408,7 +408,7 @@ export function countView(): ViewResult {
       <div class="${isOpen ? 'scans' : 'review'}">
         ${head(count)}
         ${isOpen && html`${scanBar(count)}${pendingScan(count)}`}
-        ${count.status === 'review' && html`${dateField(count)}<div id="cn_ask"></div>`}
+        ${count.status === 'review' && html`${dateField(count)}<div id="cn_question"></div>`}
         ${count.status === 'review' && withBook && html`${unscannedNote(rows)}${openingNote(count, rows)}`}
         ${withBook && figures(count, rows, scans)}
         ${isOpen ? html`<div class="cols main-side">${latestScans(scans)}${table}</div>` : table}
@@ -475,7 +475,7 @@ export function install(): void {
     },
     cntpost(button) {
       const count = cntOf(idOf(button));
-      if (count && asksFirst(button, countQuestion(count, v('cn_date')), L('نعم، رحّلها', 'Yes, post it'), 'cn_ask')) return;
+      if (count && asksFirst(button, countQuestion(count, v('cn_date')), L('نعم، رحّلها', 'Yes, post it'), 'cn_question')) return;
       finish(() => postCount(idOf(button), v('cn_date')), L('تم الترحيل', 'Posted'));
     },
   });
