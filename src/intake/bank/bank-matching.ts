@@ -160,7 +160,7 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
     const { line } = read;
     if (line.amt <= 0) continue;
     const side = sideOf(line.amt);
-    if (!isNamed(read, side)) unnamed.push(line);
+    if (mayPaySale(line, read.text) && !isNamed(read, side)) unnamed.push(line);
     const [customer = '', ...others] = namedIn(read, side).parties;
     const owes = side.byParty.get(customer)?.some(({ balance }) => balance > 0);
     if (customer && !others.length && !owes) addTo(byCustomer, customer, line);

@@ -312,9 +312,12 @@ test('payments for card sales that the bank leaves out are recognised, also one 
   separateCards(BANK);
   for (const [at, prices] of [[100, 300], [200], [400, 500], [100], [100], [100], [100]].entries()) sell(at + 1, ...prices);
   const paid = [99, 198, 396, 99, 99, 99, 99].map((amt, at): Line => [at + 2, 'MADA POS', amt]);
-  receive(...paid, [3, 'LUMINA 7731', 282], [5, 'LUMINA 80', 470]);
+  // Cash that comes to these sales by chance is no payment for them.
+  receive(...paid, [3, 'CASH DEPOSIT 51', 282], [5, 'CASH DEPOSIT 52', 470], [3, 'LUMINA 7731', 282], [5, 'LUMINA 80', 470]);
   const cards = role('card_clear');
-  expect(proposals().slice(-2)).toEqual([
+  expect(proposals().slice(-4)).toEqual([
+    [undefined, undefined],
+    [undefined, undefined],
     [cards, 0.75],
     [cards, 0.75],
   ]);
