@@ -161,9 +161,8 @@ describe('papers from before a count', () => {
   const later = (): void => setClock(() => Date.parse(`${TODAY}T14:00:00Z`));
 
   test('goods that a count has missed had left with a delivery or a transfer', () => {
-    postStockDoc(paper('dn', 1));
-    later();
     found(-6);
+    later();
     const less = 'The count of 2026-07-12 found less than the books had: 6 of Pipe. If these goods had left by then';
     expect(foundQuestion(paper('dn', 2))).toMatch(less);
     expect(foundQuestion(paper('trn', 6))).toMatch(less);
@@ -175,11 +174,6 @@ describe('papers from before a count', () => {
       paper('trn', 6, { wh: 'WH-02', wh2: 'WH-01' }),
     ];
     expect(others.map(foundQuestion)).toEqual(['', '', '', '']);
-  });
-
-  test('deliveries may bear the day of their entry when none had been entered on the days before the count', () => {
-    found(-6);
-    expect(foundQuestion(paper('dn', 6, { date: TODAY }))).toMatch('found less than the books had: 6 of Pipe');
   });
 
   test('goods that a count has found had come with a transfer', () => {

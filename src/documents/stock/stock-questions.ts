@@ -95,18 +95,13 @@ function countedBefore(input: StockInput, warehouse: string): Counted {
   const since = S.stockDocs.filter(
     (d) => d.kind !== 'adj' && d.status === 'posted' && d.created > last.created && (!isBefore || d.date < last.date),
   );
-  // When no delivery was entered on the days before the count, those of before may follow now with today's date.
-  const day = (d: Readonly<StockDoc>): string => localTime(d.created).slice(0, 10);
-  const isBehind = !S.stockDocs.some(
-    (d) => d.kind === 'dn' && d.wh === warehouse && d.created < last.created && daysBetween(day(d), day(last)) <= 1,
-  );
   for (const id of ids) {
     const found = sum(counts, (count) => change(count, warehouse, id));
     const own = change(input, warehouse, id);
     const entered = since.map((d) => change(d, warehouse, id)).filter((qty) => qty * found > 0);
     const isLike = (qty: number): boolean => qty > 0 && qty >= found / 2 && qty <= found * 2;
     const rest = found - sum(entered, (qty) => qty);
-    const isSame = isBefore || (own < 0 && isBehind) ? own * rest > 0 && own / rest <= 2 : isLike(own) && !entered.some(isLike);
+    const isSame = isBefore ? own * rest > 0 && own / rest <= 2 : isLike(own) && !entered.some(isLike);
     if (!isSame) continue;
     const qty = fmtQ(Math.abs(found));
     (found > 0 ? more : less).push(L(`${qty} من ${nm(item(id))}`, `${qty} of ${nm(item(id))}`));
