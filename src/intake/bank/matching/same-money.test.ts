@@ -49,6 +49,7 @@ test.each<[what: string, enter: () => unknown, line: [amount: number, text: stri
   ['the receipt of another customer', () => received('other'), [500, 'TRF CUSTOMER'], 'customer_receipt', false],
   ['the receipt of a named customer, less a fee', () => received('cust'), [495, 'TRF CUSTOMER'], 'customer_receipt', true],
   ['the payment to a named supplier, with a fee', () => sent(1000), [-1017.25, 'TRF SUPPLIER'], 'supplier_payment', true],
+  ['a small payment to a named supplier, with a fee', () => sent(400), [-417.25, 'TRF SUPPLIER'], 'supplier_payment', true],
   ['a smaller payment to a named supplier', () => sent(1000), [-1050, 'TRF SUPPLIER'], 'supplier_payment', false],
   ['a smaller payment of a named customer', () => received('cust'), [450, 'TRF CUSTOMER'], 'customer_receipt', false],
 ])('money that may be in the books already: %s', (_, enter, [amount, text], kind, says) => {
