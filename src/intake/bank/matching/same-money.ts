@@ -33,8 +33,8 @@ function lessFee(paid: number, transfers: readonly BankBookItem[], highestFee: H
 
 /**
  * What a line would take of entries that may have its money already, the likeliest first: one of its amount, some in a row that
- * come to it and to what the bank has kept, a payment to which the bank has added its fee, or a part of a larger one. `near` has what
- * no line stands for yet.
+ * come to it and to what the bank has kept, a payment to which the bank has added its fee, or a part of a larger one. `near` has
+ * what no line stands for yet.
  */
 export function* moneyInBooks(
   line: Readonly<BankLine>,
