@@ -12,7 +12,7 @@ import type { BankLine } from './bank.rules.ts';
 import { entriesNear } from './bank-routing.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
 import { balancesOf, leftFor } from './matching/account-balances.ts';
-import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
+import { boxesFor } from './matching/cash-deposits.ts';
 import { OTHER_INCOME } from './matching/other-payers.ts';
 import { PURCHASES } from './matching/refunds.ts';
 import { returnedReceipts } from './matching/returned-cheques.ts';
@@ -25,8 +25,10 @@ import { owedPayWarning } from './owed-pay.ts';
 /** Money of the line that is in the books already, on its own account or on its way there. */
 function repeatWarning(line: Readonly<BankLine>, code: string): string | undefined {
   const { type, cash } = acc(code) ?? {};
-  const fee = line.amt < 0 && !PURCHASES.test(bNorm(line.desc)) ? highestTransferFee : undefined;
-  const [entered] = cash || !code ? [] : moneyInBooks(line, entriesNear(line, NEAR), mayInclude(code), fee);
+  const text = bNorm(line.desc);
+  const boxes = boxesFor(line.amt, text);
+  const fee = line.amt < 0 && !PURCHASES.test(text) ? highestTransferFee : undefined;
+  const [entered] = cash || !code ? [] : moneyInBooks(line, entriesNear(line, NEAR), mayInclude(code, ...boxes), fee);
   if (entered) {
     const entries = [...new Set(entered.map(({ je }) => je))].slice(0, 5).flatMap((je) => entry(je) ?? []);
     const names = entries.map(({ no, date }) => `${ltr(no)} · ${ltr(date)}`);
@@ -36,7 +38,6 @@ function repeatWarning(line: Readonly<BankLine>, code: string): string | undefin
     );
   }
   if (type !== 'revenue' || line.amt < 0) return undefined;
-  const boxes = isCashDeposit(line.amt, bNorm(line.desc)) ? cashBoxes() : [];
   const accounts = [...boxes, ...[CARD_ROLE, 'pay_clear'].flatMap((name) => openBooks.role(name) ?? [])];
   const balances = completed(balancesOf(accounts, [line]));
   const isEnough = (account: string): boolean => account !== line.acc && leftFor(line, balances, account) >= line.amt;

@@ -11,7 +11,8 @@ import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
 import { fromNarrative } from './matching/bank-patterns.ts';
-import { highestCardFee, partOf } from './matching/entry-sums.ts';
+import { boxesFor } from './matching/cash-deposits.ts';
+import { highestCardFee, noFee, partOf } from './matching/entry-sums.ts';
 import { mayInclude, moneyInBooks, NEAR } from './matching/same-money.ts';
 import { highestTransferFee } from './matching/transfer-fee.ts';
 
@@ -89,12 +90,16 @@ export function entriesNear(line: Readonly<BankLine>, days: number): BankBookIte
  */
 export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] {
   const { amt, sug } = line;
-  const isFee = fromNarrative(bNorm(line.desc), -amt)?.kind === 'bank_fee';
-  const mayShare = amt < 0 ? () => !isFee : mayInclude(sug?.acc);
+  const text = bNorm(line.desc);
+  const isFee = fromNarrative(text, -amt)?.kind === 'bank_fee';
+  const boxes = boxesFor(amt, text);
+  const mayShare = amt < 0 ? () => !isFee : mayInclude(sug?.acc, ...boxes);
+  // Nobody keeps a part of cash: it may be without notes that the machine has given back.
+  const highestKept = boxes.length ? noFee : highestCardFee;
   const choices = [
     sug?.parts ?? [],
     ...candidatesFor(line).map((item) => [partOf(item)]),
-    ...moneyInBooks(line, entriesNear(line, NEAR), mayShare, amt > 0 ? highestCardFee : highestTransferFee),
+    ...moneyInBooks(line, entriesNear(line, NEAR), mayShare, amt > 0 ? highestKept : highestTransferFee),
   ];
   // Of an entry with several salaries, the one of this amount comes before a part of a higher one.
   const byEntries = new Map<string, readonly BankPart[]>();

@@ -795,7 +795,7 @@ describe('posting', () => {
     test('the dialog offers entries in a row that come to a line, and parts of larger payments', () => {
       const row = cardPayments(500, 300).map(whole);
       const { id: salaries } = post('2026-07-01', '2104', BANK, 900);
-      const [received, paid] = imported([{ amt: 790, desc: 'CASH DEPOSIT' }, { amt: -600 }]) as [BankLine, BankLine];
+      const [received, paid] = imported([{ amt: 790, desc: 'TRF 0417' }, { amt: -600 }]) as [BankLine, BankLine];
       const part = { je: salaries, amt: -600, of: -900 };
       expect([entryChoices(received), entryChoices(paid)]).toEqual([[row], [[part]]]);
       const chosen = { ...draftOf(received), mode: 'match', je: choiceKey(row) } as const;

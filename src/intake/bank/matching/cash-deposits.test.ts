@@ -6,6 +6,7 @@ import { accountHints } from '../account-hints.ts';
 import type { BankLine } from '../bank.rules.ts';
 import { newLines } from '../bank-import.ts';
 import { suggestionsFor } from '../bank-matching.ts';
+import { entryChoices } from '../bank-routing.ts';
 
 const [CASH, BANK] = ['1101', '1102'];
 
@@ -52,4 +53,10 @@ test.each<[others: string[], account: string | undefined]>([
   expect(completed(suggestionsFor([line])).get(line.id)?.acc).toBe(account);
   const warning = String(accountHints(line, '4101'));
   expect([warning.includes('holds enough'), warning.includes(others[0] ?? '')]).toEqual([true, !account]);
+});
+
+test('notes that the machine has given back are no fee', () => {
+  const { id: je } = post('2026-07-02', BANK, CASH, 500);
+  const [line] = newLines(BANK, [{ date: '2026-07-02', desc: 'CASH DEPOSIT', ref: '', amt: 490 }]) as [BankLine];
+  expect(entryChoices(line)).toEqual([[{ je, amt: 490, of: 500 }]]);
 });

@@ -33,9 +33,12 @@ export function cashBoxes(): string[] {
   return boxes.length ? boxes.map(({ code }) => code) : [openBooks.role('cash') ?? ''];
 }
 
+/** The cash boxes from which a line may come. */
+export const boxesFor = (amount: number, text: string): string[] => (isCashDeposit(amount, text) ? cashBoxes() : []);
+
 export function fromCashBox(line: Readonly<BankLine>, text: string, balances: AccountBalances): BankSuggestion | undefined {
   const isEnough = (box: string): boolean => box !== line.acc && leftFor(line, balances, box) >= line.amt;
-  const [box, ...others] = isCashDeposit(line.amt, text) ? cashBoxes().filter(isEnough) : [];
+  const [box, ...others] = boxesFor(line.amt, text).filter(isEnough);
   // Any of several shops may have paid it in.
   if (!box || others.length) return undefined;
   takeFrom(balances, box, line);

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { S } from '../../../kernel/state.ts';
 import { completed } from '../../../kernel/steps.ts';
 import { postVoucher } from '../../../ledger/documents/vouchers.ts';
+import { postEntry } from '../../../ledger/posting/posting.ts';
 import { openCompany, post } from '../../../ledger/testing/testing.ts';
 import { accountHints } from '../account-hints.ts';
 import type { BankLine } from '../bank.rules.ts';
@@ -17,6 +18,15 @@ beforeEach(() => {
 const lineOf = (amt: number, desc: string): BankLine =>
   newLines(BANK, [{ date: '2026-07-10', desc, ref: '', amt }])[0] as BankLine;
 
+const openWith = (dr: number) =>
+  postEntry({
+    date: '2026-07-01',
+    lines: [
+      { acc: BANK, dr },
+      { acc: CASH, dr },
+      { acc: '3101', cr: 2 * dr },
+    ],
+  });
 const paid = (date: string, account: string, amount: number): string => post(date, account, BANK, amount).no;
 const cheque = (amount: number): string =>
   postVoucher({ kind: 'pay', date: '2026-07-02', method: BANK, amount, counterAcc: RENT, ref: '100417' }).no;
@@ -42,6 +52,7 @@ test.each<[what: string, enter: () => unknown, line: [amount: number, text: stri
     'transfer',
     true,
   ],
+  ['the opening balances of bank and cash', () => openWith(900), [300, 'CASH DEPOSIT'], 'transfer', false],
   ['a larger amount of the same cost', () => paid('2026-07-04', CHARGES, 900), [-15, 'TRF FEE'], 'bank_fee', false],
   ['some in a row', () => [500, 400].map((amount) => paid('2026-07-02', RENT, amount)), [-900, 'RENT'], 'expense', true],
   ['cheques in a row', () => [500, 400].map(cheque), [-900, 'RENT'], 'expense', false],
@@ -72,6 +83,13 @@ test.each<[what: string, enter: () => unknown, text: string, account: string, wa
     'This money may be in the books already',
   ],
   ['cash in the box', () => post('2026-07-01', CASH, '4101', 600), 'CASH DEPOSIT', '4101', 'holds enough for this money'],
+  [
+    'cash that was entered as a larger deposit',
+    () => [post('2026-07-01', CASH, '4101', 600), post('2026-07-01', BANK, CASH, 600)],
+    'CASH DEPOSIT',
+    '4101',
+    'This money may be in the books already',
+  ],
   ['cash in the box, but a transfer', () => post('2026-07-01', CASH, '4101', 600), 'TRF', '4101', ''],
   ['not enough cash', () => post('2026-07-01', CASH, '4101', 400), 'CASH DEPOSIT', '4101', ''],
 ])('a warning before money counts twice: %s', (_, enter, text, account, warning, amount = 500) => {

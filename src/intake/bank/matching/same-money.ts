@@ -12,13 +12,14 @@ import { addTo } from './line-names.ts';
 /** How many days before or after a line its money may be in the books. */
 export const NEAR = 10;
 
-/** Whether an entry may include the money of a line that would go to an account: all salaries of a month, or all cash of a day. */
+/** Whether an entry may include the money of a line that would go to one of these accounts: all salaries of a month, or all cash of a day. */
 export const mayInclude =
-  (account = '') =>
-  ({ entry }: BankBookItem): boolean => {
-    const { type, cash } = accountOf(account) ?? {};
-    return (type === 'liability' || !!cash) && entry.lines.some(({ acc }) => acc === account);
-  };
+  (...accounts: readonly (string | undefined)[]) =>
+  ({ entry, amt }: BankBookItem): boolean =>
+    entry.lines.some(({ acc, dr, cr }) => {
+      const { type, cash } = accountOf(acc) ?? {};
+      return accounts.includes(acc) && (type === 'liability' || !!cash) && (dr - cr) * amt < 0;
+    });
 
 /** Payments to which the bank has added a fee, or the rest of one that was entered with them; the smallest fee first. */
 function lessFee(paid: number, transfers: readonly BankBookItem[], highestFee: HighestFee): (readonly BankPart[])[] {
