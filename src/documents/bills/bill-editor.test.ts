@@ -54,6 +54,7 @@ test.each<[what: string, named: string | undefined, lines: Partial<BillLine>[], 
   ['goods whose cost the storekeeper did not know', 'GRN-00003', [{ desc: 'Bolt', qty: 5, price: 10 }]],
   ['goods that are still to come', undefined, [{ desc: 'Bolt', qty: 90, price: 10 }]],
   ['much more', undefined, [{ desc: 'Goods', qty: 1, price: 9000 }]],
+  ['another delivery of the same item', undefined, [{ desc: 'Pipe', qty: 500, price: 10 }]],
   ['services', undefined, [{ desc: 'Pipe', qty: 90, price: 10, acc: '5203' }]],
   ['goods that were billed before they came', undefined, [{ desc: 'Pipe', qty: 90, price: 10, acc: '2107' }]],
 ])('a typed bill for %s names the receipts that may have brought them: %s', (_, named, typed, rate) => {
@@ -64,6 +65,8 @@ test.each<[what: string, named: string | undefined, lines: Partial<BillLine>[], 
   receive('sup', 'PIPE', 30, 10);
   receive('sup', 'BOLT', 5, 0);
   receive('other', 'BOLT', 90, 10);
+  // It came after the day of the bill.
+  receive('sup', 'PIPE', 60, 10, '2026-07-16');
   // Paid in cash long ago.
   receive('sup', 'BOLT', 90, 10, '2026-01-10');
   const lines = typed.map((line) => ({ acc: '1108', tax: 'S', ...line })) as BillLine[];

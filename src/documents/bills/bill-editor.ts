@@ -250,13 +250,14 @@ function receivedBefore(
   if (!named.length && items.every(Boolean)) return [];
   const likely = named.length ? named : receipts;
   const alone = likely.filter(isLike);
-  const isTogether =
-    named.length > 0 ||
+  if (alone.length) return alone;
+  // The bill of a month is often typed when goods of the next one are here, too.
+  const isTogether = (group: readonly Readonly<StockDoc>[]): boolean =>
     isAbout(
-      sum(receipts, ({ total }) => total),
+      sum(group, ({ total }) => total),
       value,
     );
-  return alone.length || !isTogether ? alone : likely;
+  return [likely.filter((receipt) => receipt.date <= date), likely].find(isTogether) ?? [];
 }
 
 /** The question about a typed bill whose goods are in stock already: on an inventory account, they would count twice. */
