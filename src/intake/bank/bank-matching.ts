@@ -23,7 +23,7 @@ import { CARD_ROLE } from './card-sales.rules.ts';
 import { customerOf, isRefund, mayPaySale, namesCards } from './card-sales.ts';
 import { balancesOf } from './matching/account-balances.ts';
 import { type Context, SOURCES } from './matching/bank-sources.ts';
-import { cashBoxes } from './matching/cash-deposits.ts';
+import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
 import { staffNames } from './matching/employee-payments.ts';
 import {
   chequeOf,
@@ -119,11 +119,19 @@ function* findEntries(
   const until = new Map<string, string>();
   for (const { acc, date } of [...S.bankLines, ...lines.map(({ line }) => line)])
     if (date > (until.get(acc) ?? '')) until.set(acc, date);
+  const boxes = new Set(cashBoxes());
+  const isFromBox = ({ entry, amt }: BankBookItem): boolean => amt > 0 && entry.lines.some(({ acc }) => boxes.has(acc));
   for (const read of lines) {
     yield;
-    const { line } = read;
+    const { line, text } = read;
     const items = books.get(line.acc)?.get(r2(line.amt));
-    if (items) addTo(groups, items, { line, named: namedIn(read, sideOf(line.amt)) });
+    if (!items) continue;
+    const side = sideOf(line.amt);
+    const named = namedIn(read, side);
+    // What somebody sends who still owes money was in no cash box before.
+    const owes = [...named.parties].some((party) => side.byParty.get(party)?.some(({ balance }) => balance > 0));
+    if (owes && !isCashDeposit(line.amt, text) && items.every(isFromBox)) continue;
+    addTo(groups, items, { line, named });
   }
   for (const [items, group] of groups) yield* matchEntries(group, items, until.get(group[0]?.line.acc ?? '') ?? '', matches);
 }

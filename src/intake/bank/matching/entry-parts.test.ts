@@ -60,6 +60,27 @@ test.each<[what: string, enter: () => unknown, invoices: number[], narrative: st
   expect(lines.map(([taken]) => taken)).toEqual(amounts.map((amount) => (isShared ? [amount] : [])));
 });
 
+test.each([
+  ['TRF FROM NOOR RESTAURANTS AND CATERING', 'noor', [[100], [50]]],
+  ['CASH DEPOSIT NOOR RESTAURANTS AND CATERING', undefined, [[], []]],
+])('cash that a machine took in parts, beside as much with the text "%s"', (narrative, customer, parts) => {
+  post('2026-07-04', BANK, CASH, 150);
+  issueSale(saveSale({ ct: 'noor', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price: 400, tax: 'Z', acc: '4101' }] }).id);
+  const texts = [
+    [100, 'CDM DEPOSIT'],
+    [50, 'CDM DEPOSIT'],
+    [150, narrative],
+  ] as const;
+  const lines = newLines(
+    BANK,
+    texts.map(([amt, desc]) => ({ date: '2026-07-05', desc, ref: '', amt })),
+  );
+  const suggestions = completed(suggestionsFor(lines));
+  const [first, second, other] = lines.map(({ id }) => suggestions.get(id));
+  expect(other?.ct).toBe(customer);
+  expect([first, second].map((found) => found?.parts?.map(({ amt }) => amt) ?? [])).toEqual(parts);
+});
+
 test.each<[what: string, account: string, lines: [amount: number, narrative: string, day: number][], taken: number[]]>([
   [
     'with a claim and a purchase between them',
