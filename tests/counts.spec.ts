@@ -71,6 +71,8 @@ test('goods from before the books began are brought in as opening stock, and a c
   await expect(page.getByRole('row', { name: /Lamp/ })).toContainText('No cost');
   await button(page, 'Post adjustment').click();
   await expect(page.locator('#cn_question')).toContainText('1 of Lamp never came into stock.');
+  // The screen is drawn again, as when others work.
+  await page.getByLabel('Differences only').check();
   await expect(page.locator('#cn_question')).toContainText('No cost is entered for Lamp');
 
   await button(page, 'They were there before the books began').click();

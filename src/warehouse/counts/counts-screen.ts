@@ -3,6 +3,7 @@ import { printBtns } from '../../documents/places.ts';
 import { stockEditor } from '../../documents/stock/stock-editor.ts';
 import { firstFound, stockQuestion } from '../../documents/stock/stock-questions.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
+import { markupOf } from '../../kernel/morph.ts';
 import { CURU, S, UI } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { localTime, NO_END, todayISO } from '../../ledger/dates.ts';
@@ -46,6 +47,8 @@ declare module '../../kernel/state.ts' {
     /** Show only rows with differences; show the book quantities of a blind count. */
     cntOnlyDiff?: boolean;
     cntBook?: boolean;
+    /** What was asked last before differences are posted. */
+    cntQuestion?: string | undefined;
   }
 }
 
@@ -392,6 +395,12 @@ function buttons(count: Count): Html {
   `;
 }
 
+/** The open question, which stays while others work, unless that changes it. */
+function openQuestion(count: Count): Html {
+  const place = document.getElementById('cn_question');
+  return place && UI.cntQuestion === countQuestion(count, v('cn_date')) ? markupOf(place) : NONE;
+}
+
 export function countView(): ViewResult {
   const count = cntOf(UI.cnt);
   if (!count) {
@@ -408,7 +417,7 @@ export function countView(): ViewResult {
       <div class="${isOpen ? 'scans' : 'review'}">
         ${head(count)}
         ${isOpen && html`${scanBar(count)}${pendingScan(count)}`}
-        ${count.status === 'review' && html`${dateField(count)}<div id="cn_question"></div>`}
+        ${count.status === 'review' && html`${dateField(count)}<div id="cn_question">${!!UI.cntQuestion && openQuestion(count)}</div>`}
         ${count.status === 'review' && withBook && html`${unscannedNote(rows)}${openingNote(count, rows)}`}
         ${withBook && figures(count, rows, scans)}
         ${isOpen ? html`<div class="cols main-side">${latestScans(scans)}${table}</div>` : table}
@@ -475,7 +484,8 @@ export function install(): void {
     },
     cntpost(button) {
       const count = cntOf(idOf(button));
-      if (count && asksFirst(button, countQuestion(count, v('cn_date')), L('نعم، رحّلها', 'Yes, post it'), 'cn_question')) return;
+      UI.cntQuestion = count && countQuestion(count, v('cn_date'));
+      if (asksFirst(button, UI.cntQuestion, L('نعم، رحّلها', 'Yes, post it'), 'cn_question')) return;
       finish(() => postCount(idOf(button), v('cn_date')), L('تم الترحيل', 'Posted'));
     },
   });
