@@ -17,8 +17,9 @@ export const mayInclude =
   (...accounts: readonly (string | undefined)[]) =>
   ({ entry, amt }: BankBookItem): boolean =>
     entry.lines.some(({ acc, dr, cr }) => {
+      if (!accounts.includes(acc) || (dr - cr) * amt >= 0) return false;
       const { type, cash } = accountOf(acc) ?? {};
-      return accounts.includes(acc) && (type === 'liability' || !!cash) && (dr - cr) * amt < 0;
+      return type === 'liability' || !!cash;
     });
 
 /** Payments to which the bank has added a fee, or the rest of one that was entered with them; the smallest fee first. */
