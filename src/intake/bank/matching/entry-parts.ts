@@ -60,7 +60,7 @@ function* groupsOf(lines: readonly ReadLine[], { found, sideOf, staff }: Context
     yield;
     const { line, text } = read;
     const isIn = line.amt > 0;
-    const says = fromNarrative(text, -line.amt)?.kind;
+    const says = isIn ? undefined : fromNarrative(text, -line.amt)?.kind;
     if (found.has(line.id) || says === 'bank_fee') continue;
     const { parties, documents, isAwaited } = namedIn(read, sideOf(line.amt));
     const [party = '', ...others] = parties;

@@ -54,7 +54,7 @@ export function* moneyInBooks(
   const row = rowOf(Math.abs(amount), inOrder, amount > 0 ? highestFee : noFee);
   if (row) yield row.items.map(partOf);
 
-  if (amount < 0) yield* lessFee(-amount, transfers, highestFee);
+  if (amount < 0 && highestFee !== noFee) yield* lessFee(-amount, transfers, highestFee);
 
   for (const item of near) {
     const { entry, amt, of = amt } = item;
