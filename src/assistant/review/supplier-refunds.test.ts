@@ -72,6 +72,7 @@ test.each<[what: string, received: Received, move: number, expected: string[], t
   ['revenue', [['TRF SUPPLIER', 300]], 0, ['300.00']],
   ['less cost, with its VAT', [['TRF SUPPLIER', 300, '5202']], 0, ['300.00'], 'S'],
   ['less cost, of a bill without VAT', [['TRF SUPPLIER', 300, '5202']], 0, []],
+  ['less of another cost, as with goods in stock', [['TRF SUPPLIER', 300, '5104']], 0, ['300.00']],
   ['revenue, and its credit note since', [['TRF SUPPLIER', 300]], 300, []],
   ['revenue, while a customer of that name is meant', [['TRF CUSTOMER', 300]], 0, []],
   ['revenue, and is more than was billed, as from a delivery service', [['TRF SUPPLIER', 1300]], 0, []],

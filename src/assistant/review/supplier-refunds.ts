@@ -116,13 +116,13 @@ function onSuppliers(end: string): CloseFinding[] {
 /** For how many days after a bill its supplier may give back a part of it. */
 const DAYS_BACK = 90;
 
-/** Whether a refund may be of a bill. On a cost account, it lacks only the VAT of that bill. */
-const isOfBill = (ct: string, { date, amount }: Readonly<Voucher>, isCost: boolean): boolean =>
+/** Whether a refund may be of a bill. On the cost account of a bill without VAT, nothing is missing. */
+const isOfBill = (ct: string, { date, amount }: Readonly<Voucher>, account: string): boolean =>
   S.bills.some((bill) => {
     const isNear = bill.date <= date && bill.date >= addDays(date, -DAYS_BACK);
     if (bill.ct !== ct || bill.status !== 'approved' || !isNear) return false;
     const { total, vat } = docTotals(bill);
-    return total >= amount && (!isCost || vat > 0);
+    return total >= amount && (vat > 0 || bill.lines.every((line) => line.acc !== account));
   });
 
 const wasMoved = (account: string, { date, amount }: Readonly<Voucher>): boolean =>
@@ -147,11 +147,10 @@ function asIncome({ isInMonth, end }: Month): CloseFinding[] {
   return received.flatMap(({ receipt, id }) => {
     const [{ acc: account } = { acc: '' }, ...others] = counterLinesOf(receipt);
     const type = acc(account)?.type;
-    const isCost = type === 'expense';
-    const isIncome = !others.length && (type === 'revenue' || isCost);
+    const isIncome = !others.length && (type === 'revenue' || (type === 'expense' && filesVat()));
     // Who pays more often sells for the company, as delivery services do.
     const isOnly = received.every((other) => other.receipt === receipt || other.id !== id);
-    if (!isInMonth(receipt) || !isIncome || !isOnly || !isOfBill(id, receipt, isCost) || wasMoved(account, receipt)) return [];
+    if (!isInMonth(receipt) || !isIncome || !isOnly || !isOfBill(id, receipt, account) || wasMoved(account, receipt)) return [];
     const other = L(
       ' وإن لم يكن عن فاتورة، كتعويض، فلا يلزمك شيء',
       ' If it is for no bill, such as damages, there is nothing to do',
