@@ -37,8 +37,8 @@ export function saveShift(id: string, entered: Omit<Shift, 'id'>, from = ''): vo
   if (!ar) fail('اسم الوردية مطلوب', 'Shift name is required');
   if (!start || !end || end <= start)
     fail(
-      'نهاية الدوام يجب أن تكون بعد بدايته. لوردية تنتهي بعد منتصف الليل أدخل النهاية 23:59',
-      'The end must be after the start. For a shift that ends after midnight, enter 23:59 as its end',
+      'نهاية الدوام يجب أن تكون بعد بدايته. لوردية تنتهي عند منتصف الليل أو بعده أدخل النهاية 23:59',
+      'The end must be after the start. For a shift that ends at midnight or later, enter 23:59 as its end',
     );
   if (!days.length) fail('اختر يوم عمل واحداً على الأقل', 'Choose at least one working day');
 
