@@ -78,13 +78,15 @@ function daysLacked(months: Months, today: string): Map<Employee, string[]> {
  * The days that an employee lacked on weekdays on which he mostly works. None when he has worked as many days on other weekdays:
  * colleagues swap their days off.
  */
-function withoutSwaps(lacked: readonly string[], days: ReadonlyMap<string, DayStatus>): string[] {
-  const isWorkday = (date: string): boolean => {
-    const onWeekday = [...days].flatMap(([other, { st }]) => (dow(other) === dow(date) ? st : []));
-    return onWeekday.filter((st) => st === 'P').length >= onWeekday.filter((st) => st === 'W' || !st).length;
-  };
+function withoutSwaps(lacked: readonly string[], month: Iterable<[string, DayStatus]>, today: string): string[] {
+  const days = [...month].filter(([date]) => date < today);
+  // How many more of each weekday were worked than free.
+  const balance = [0, 0, 0, 0, 0, 0, 0];
+  for (const [date, { st }] of days)
+    if (st === 'P' || st === 'W' || !st) balance[dow(date)] = (balance[dow(date)] ?? 0) + (st === 'P' ? 1 : -1);
+  const isWorkday = (date: string): boolean => (balance[dow(date)] ?? 0) >= 0;
   const missing = lacked.filter(isWorkday);
-  const swapped = [...days].filter(([date, day]) => day.st === 'P' && !day.ot && !isWorkday(date));
+  const swapped = days.filter(([date, day]) => day.st === 'P' && !day.ot && !isWorkday(date));
   return missing.length > swapped.length ? missing : [];
 }
 
@@ -102,7 +104,7 @@ export function unmarkedDays(d: CompanyData, months: Months, period: string, tod
   const isUsual = (employee: Employee): boolean => (before.get(employee)?.length ?? 0) > 1;
   return found
     .filter(([employee]) => !isUsual(employee))
-    .map(([employee, dates]) => ({ emp: employee.id, dates: withoutSwaps(dates, months.get(employee) ?? new Map()) }))
+    .map(([employee, dates]) => ({ emp: employee.id, dates: withoutSwaps(dates, months.get(employee) ?? [], today) }))
     .filter(({ dates }) => dates.length);
 }
 
