@@ -130,12 +130,14 @@ export function foundQuestion(input: StockInput): string {
     .join(' ');
 }
 
-/** Whether an item has come into stock in these books. What a customer has brought back was there before. */
-const cameIn = (id: string): boolean =>
-  movesOf(id).some(({ doc, qty }) => {
-    const { status, creditNote } = stockDoc(doc) ?? {};
-    return qty > 0 && status === 'posted' && !creditNote;
-  });
+/** How many units of an item have come into stock in these books. What a customer has brought back was there before. */
+const broughtIn = (id: string): number =>
+  sumQty(
+    movesOf(id).filter(({ doc, qty }) => {
+      const { kind, status, creditNote } = stockDoc(doc) ?? {};
+      return qty > 0 && kind !== 'trn' && status === 'posted' && !creditNote;
+    }),
+  );
 
 /** For how many days after the books began somebody may still find goods that were there before. */
 const FIRST_DAYS = 60;
@@ -153,14 +155,14 @@ function hasOwnProduce(): boolean {
 }
 
 /**
- * The lines with goods that come in for the first time and not from a supplier, as long as they may have been there when the books
- * began. Goods that are repacked come out of others.
+ * The lines with more goods than ever came in, and not from a supplier, as long as they may have been there when the books began.
+ * Goods that are repacked come out of others.
  */
 export function firstFound({ kind, date, lines, adjAcc, creditNote, countId }: StockInput): StockDocLine[] {
   const offset = acc(adjAcc);
   const isRepacked = !countId && lines.some(({ qty }) => qty < 0);
   if (kind !== 'adj' || creditNote || isRepacked || (offset && !isResult(offset))) return [];
-  const found = lines.filter(({ item, qty }) => qty > 0 && !cameIn(item));
+  const found = lines.filter(({ item, qty }) => qty > broughtIn(item));
   const isAsked = found.length > 0 && isBeforeBooks(addDays(date, -FIRST_DAYS)) && (!!countId || !hasOwnProduce());
   return isAsked ? found : [];
 }
@@ -211,7 +213,7 @@ function cartonText({ item: id, cost }: StockDocLine): string {
 }
 
 /** Whether all that has come in of an item was free, such as samples or goods on commission. */
-const isAlwaysFree = (id: string): boolean => cameIn(id) && !movesOf(id).some(({ qty, value }) => qty >= 0 && value > 0);
+const isAlwaysFree = (id: string): boolean => broughtIn(id) > 0 && !movesOf(id).some(({ qty, value }) => qty >= 0 && value > 0);
 
 /** Whether all receipts from a supplier had no cost: the goods are on commission, or their bills bring it. */
 function isFreeSupplier({ kind, ct }: StockInput): boolean {
