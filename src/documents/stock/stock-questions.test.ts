@@ -67,7 +67,7 @@ describe('goods that never came in', () => {
     expect(asked()).toBe('');
     // A few were bought since, beside many that had been there.
     postStockDoc({ kind: 'trn', date: TODAY, wh: 'WH-02', wh2: 'WH-01', lines: [{ item: 'PIPE', qty: 10 }] });
-    expect(asked({ lines: [{ ...line, qty: 30 }] })).toMatch('30 of Pipe never came into stock');
+    expect(asked({ lines: [line, { ...line, qty: 7 }] })).toMatch('30 of Pipe never came into stock');
   });
 
   test('are no question to who brings in his own produce again and again', () => {

@@ -162,7 +162,10 @@ export function firstFound({ kind, date, lines, adjAcc, creditNote, countId }: S
   const offset = acc(adjAcc);
   const isRepacked = !countId && lines.some(({ qty }) => qty < 0);
   if (kind !== 'adj' || creditNote || isRepacked || (offset && !isResult(offset))) return [];
-  const found = lines.filter(({ item, qty }) => qty > broughtIn(item));
+  // Units with serial numbers and lots have a line each, and what is only in another bin has two.
+  const totals = new Map<string, number>();
+  for (const { item, qty } of lines) totals.set(item, (totals.get(item) ?? 0) + qty);
+  const found = lines.filter(({ item, qty }) => qty > 0 && (totals.get(item) ?? 0) > broughtIn(item));
   const isAsked = found.length > 0 && isBeforeBooks(addDays(date, -FIRST_DAYS)) && (!!countId || !hasOwnProduce());
   return isAsked ? found : [];
 }
