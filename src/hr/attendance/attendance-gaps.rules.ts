@@ -57,12 +57,11 @@ export const missingRecords = (months: Months): CommonDays =>
 
 const isUnmarked = (day: DayStatus): boolean => day.st === '';
 
-/**
- * The past days without a record of each employee who usually has one, without days that most employees lack, such as a forgotten
- * holiday, and weekdays on which the employee never works.
- */
-function daysLacked(months: Months, today: string): Map<Employee, string[]> {
-  const common = commonDays(months, isUnmarked, (recorded) => !recorded.length).dates;
+/** The days that most employees lack, such as a forgotten holiday, or those before the company had a clock. */
+const daysMostLack = (months: Months): string[] => commonDays(months, isUnmarked, (recorded) => !recorded.length).dates;
+
+/** The past days without a record of each employee who usually has one, without common ones and weekdays on which the employee never works. */
+function daysLacked(months: Months, today: string, common = daysMostLack(months)): Map<Employee, string[]> {
   const lacked = new Map<Employee, string[]>();
   for (const [employee, days] of months) {
     const present = [...days].flatMap(([date, day]) => (day.st === 'P' ? date : []));
@@ -78,8 +77,13 @@ function daysLacked(months: Months, today: string): Map<Employee, string[]> {
  * The days that an employee lacked on weekdays on which he mostly works. None when he has worked as many days on other weekdays:
  * colleagues swap their days off.
  */
-function withoutSwaps(lacked: readonly string[], month: Iterable<[string, DayStatus]>, today: string): string[] {
-  const days = [...month].filter(([date]) => date < today);
+function withoutSwaps(
+  lacked: readonly string[],
+  month: Iterable<[string, DayStatus]>,
+  today: string,
+  common: readonly string[],
+): string[] {
+  const days = [...month].filter(([date]) => date < today && !common.includes(date));
   // How many more of each weekday were worked than free.
   const balance = [0, 0, 0, 0, 0, 0, 0];
   for (const [date, { st }] of days)
@@ -95,7 +99,8 @@ function withoutSwaps(lacked: readonly string[], month: Iterable<[string, DaySta
  * did in the month before, which was paid: they work at home, or their days off rotate. So may those who lacked several then.
  */
 export function unmarkedDays(d: CompanyData, months: Months, period: string, today: string): { emp: string; dates: string[] }[] {
-  const lacked = daysLacked(months, today);
+  const common = daysMostLack(months);
+  const lacked = daysLacked(months, today, common);
   const found = [...lacked].filter(([, dates]) => dates.length);
   if (!found.length || 3 * found.length >= 2 * lacked.size) return [];
   const before = daysLacked(daysByEmployee(d, [...months.keys()], ymAdd(period, -1), today), today);
@@ -104,7 +109,7 @@ export function unmarkedDays(d: CompanyData, months: Months, period: string, tod
   const isUsual = (employee: Employee): boolean => (before.get(employee)?.length ?? 0) > 1;
   return found
     .filter(([employee]) => !isUsual(employee))
-    .map(([employee, dates]) => ({ emp: employee.id, dates: withoutSwaps(dates, months.get(employee) ?? [], today) }))
+    .map(([employee, dates]) => ({ emp: employee.id, dates: withoutSwaps(dates, months.get(employee) ?? [], today, common) }))
     .filter(({ dates }) => dates.length);
 }
 

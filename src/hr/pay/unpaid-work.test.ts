@@ -273,6 +273,11 @@ describe('a draft names days without a record', () => {
     expect([recalculated('Salem')?.absDed, july()]).toEqual([100, '']);
   });
 
+  test('also in the month in which the company got its clock', () => {
+    clockAll((emp, date) => date < '2026-07-20' || (emp === 'Salem' && date === '2026-07-28'));
+    expect(july()).toMatch('without an attendance record: Salem (28 Jul).');
+  });
+
   test.each<[string, lacks: (emp: string, date: string) => boolean]>([
     ['a holiday that nobody has recorded', (_, date) => date === '2026-07-07'],
     ['a weekday on which somebody never works', (emp, date) => emp === 'Salem' && new Date(date).getUTCDay() === 2],
