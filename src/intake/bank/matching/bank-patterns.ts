@@ -1,7 +1,7 @@
 import { S } from '../../../kernel/state.ts';
 import { bal } from '../../../ledger/balances/balances.ts';
 import { acc, openBooks } from '../../../ledger/lookups.ts';
-import { curDP } from '../../../ledger/money.ts';
+import { curDP, r2 } from '../../../ledger/money.ts';
 import type { JournalEntry } from '../../../ledger/records.ts';
 import { bNorm } from '../../../output/import/file/written-values.rules.ts';
 import type { BankSuggestion } from '../bank.rules.ts';
@@ -162,6 +162,9 @@ export function fromNarrative(text: string, amount: number): BankSuggestion | un
   const pattern = fee || first;
   const owed = pattern && openBooks.role(pattern.role);
   if (!owed) return undefined;
+  // The authority collects both: `findTaxes` tells by the amount.
+  if (pattern.kind === 'vat' && r2(openBooks.sum('credit balance', openBooks.role('zakat_pay') ?? '')) === amount)
+    return undefined;
   const cost = pattern.cost && !isOwed(owed, amount) && openBooks.role(pattern.cost);
   return {
     kind: pattern.kind,

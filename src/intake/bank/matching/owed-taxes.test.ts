@@ -54,6 +54,14 @@ test.each<[what: string, payments: [date: string, text: string, amount: number][
   ],
   ['what the text explains', [['2026-04-03', 'RENT 4', 3150]], [RENT]],
   ['zakat', [['2026-04-03', 'ZAKAT HOUSE', 812.5]], [ZAKAT]],
+  [
+    'zakat and VAT, which the same authority collects',
+    [
+      ['2026-04-03', 'SADAD ZATCA', 812.5],
+      ['2026-04-27', 'SADAD ZATCA', 3150],
+    ],
+    [ZAKAT, VAT],
+  ],
   ['a cheque', [['2026-04-03', 'CHQ 5512', 812.5]], [undefined]],
   ['cash', [['2026-04-03', 'سحب نقدي', 812.5]], [undefined]],
   ['a purchase', [['2026-04-03', 'POS GULF STORES', 812.5]], [undefined]],
