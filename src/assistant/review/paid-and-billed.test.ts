@@ -1,9 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
+import { S } from '../../kernel/state.ts';
 import { addDays } from '../../ledger/dates.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { setAgainst } from '../../ledger/documents/offsets.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { contact } from '../../ledger/lookups.ts';
+import { postEntry } from '../../ledger/posting/posting.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import { closeFindings } from './close-checks.ts';
@@ -53,4 +56,20 @@ test('purchases at a shop whose name the bank cuts off are no bill of the same a
   Object.assign(keep(contact('sup') as Contact), { en: 'Golden Mill Flour Trading' });
   for (const [at, amount] of [115, 40, 65, 90, 40].entries()) pay('POS GOLDEN MILL FLOUR', 25 - 4 * at, amount);
   expect(found()).toEqual([]);
+});
+
+test('a payment in a locked month is moved with an entry, which the bill then takes', () => {
+  Object.assign(keep(contact('sup') as Contact), { en: 'Saeed Mansoor Est' });
+  pay('SAEED MANSOOR EST', 25);
+  keep(S.settings).lockDate = '2026-05-31';
+  expect(found()).toEqual(['1 bad']);
+  const advice = closeFindings('2026-06').find(({ id }) => id.startsWith('twice'))?.d;
+  expect(advice).toContain('debit 2101 · Accounts payable with the supplier, credit 5202 · Rent. Then open the bill');
+  const lines = [
+    { acc: '2101', dr: 115, ct: 'sup' },
+    { acc: '5202', cr: 115 },
+  ];
+  postEntry({ date: '2026-06-30', memo: '', lines });
+  setAgainst('sup', [{ doc: S.bills[0]?.id ?? '', amt: 115 }]);
+  expect(closeFindings('2026-06').filter(({ id }) => id.startsWith('twice'))).toEqual([]);
 });

@@ -3,7 +3,7 @@ import { L, ltr, nm } from '../../kernel/texts.ts';
 import { daysBetween, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { groupedBy } from '../../ledger/groups.ts';
-import { acc, contact } from '../../ledger/lookups.ts';
+import { acc, accLabel, contact, role } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import type { Bill, DocTotals, Voucher, VoucherLine } from '../../ledger/records.ts';
@@ -62,9 +62,20 @@ function partsFor({ bill, left }: Unpaid, named: readonly Payment[]): readonly P
   return sum(parts, ({ amount }) => amount) === left ? parts : [];
 }
 
-/** How the payment gets to the supplier. One that was posted from a bank statement can't be edited. */
-const wayOut = ({ no, bankLine }: Readonly<Voucher>): string =>
-  bankLine
+/**
+ * How the payment gets to the supplier. One that was posted from a bank statement can't be edited, and in a locked month its line can't be
+ * posted again.
+ */
+function wayOut(voucher: Readonly<Voucher>): string {
+  const { no, date, bankLine } = voucher;
+  if (date <= S.settings.lockDate) {
+    const [owed, cost] = [role('ap'), counterLinesOf(voucher)[0]?.acc ?? ''].map(accLabel);
+    return L(
+      `شهر السند ${ltr(no)} مقفل: أدخل بمبلغه قيد يومية، ${owed} مدين باسم المورد، و${cost} دائن. ثم افتح الفاتورة واضغط «اخصمه من هذه الفاتورة»`,
+      `The month of payment ${no} is locked: enter a journal entry for its amount, debit ${owed} with the supplier, credit ${cost}. Then open the bill and press "Set it against this document"`,
+    );
+  }
+  return bankLine
     ? L(
         `ألغِ السند ${ltr(no)}، فتعود حركته مفتوحة في شاشة البنك: اختر لها «لمورد»، وخصّصها على هذه الفاتورة`,
         `Cancel payment ${no}. Its line is then open again on the bank page: choose "To a supplier" there, and apply it to this bill`,
@@ -73,6 +84,7 @@ const wayOut = ({ no, bankLine }: Readonly<Voucher>): string =>
         `افتح السند ${ltr(no)} وعدّله: اختر «إلى مورد» بدل الحساب، وخصّصه على هذه الفاتورة`,
         `Open payment ${no} and edit it: choose "To a supplier" in place of the account, and apply it to this bill`,
       );
+}
 
 /** Purchases that were booked as a cost when they were paid, such as from a bank statement, and again with their bill. */
 export function paidAndBilled({ month, bySupplier, isInMonth, totals }: Month): CloseFinding[] {
