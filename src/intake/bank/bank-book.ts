@@ -2,7 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { entry } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
-import { amountIn, amountKey, type BankLine, takenAmounts } from './bank.rules.ts';
+import { amountIn, amountKey, type BankLine, linesOf, takenAmounts } from './bank.rules.ts';
 import { movedCards } from './moved-cards.ts';
 
 /** Sorts by date. Records of one day keep their order. */
@@ -14,16 +14,14 @@ export interface BankBookItem {
   amt: number;
   /** The whole amount, when this is what lines have left of it. */
   of?: number;
-  /** Its place among the lines of the entry. */
-  at?: number;
+  line?: Readonly<JournalLine>;
 }
 
 /** Everything posted on an account, one by one in the order of the journal. */
 export function* itemsOn(account: string): Generator<BankBookItem> {
   for (const entry of S.entries) {
     if (entry.status !== 'posted') continue;
-    for (const [at, { acc, dr, cr }] of entry.lines.entries())
-      if (acc === account) yield { entry, amt: r2((dr || 0) - (cr || 0)), at };
+    for (const line of entry.lines) if (line.acc === account) yield { entry, amt: r2((line.dr || 0) - (line.cr || 0)), line };
   }
 }
 
@@ -58,12 +56,12 @@ export function isVoid(account: string, { entry, amt, of = amt }: BankBookItem, 
 
 /** What lines have left of an amount on an account, if anything. */
 export function leftOf(account: string, item: BankBookItem, taken: ReadonlyMap<string, number>): BankBookItem | undefined {
-  const { entry, amt, at = 0 } = item;
+  const { entry, amt, line } = item;
   const used = taken.get(amountKey(account, entry.id, amt));
   if (!used) return item;
   // Of equal amounts, such as salaries, lines take the first ones.
-  const isEqual = ({ acc, dr, cr }: JournalLine): boolean => acc === account && r2((dr || 0) - (cr || 0)) === amt;
-  const left = r2(amt * (1 + entry.lines.slice(0, at).filter(isEqual).length) - used);
+  const before = linesOf(entry, account, amt).findIndex((equal) => equal === line);
+  const left = r2(amt * (1 + Math.max(0, before)) - used);
   if (left * amt <= 0) return undefined;
   return Math.abs(left) < Math.abs(amt) ? { ...item, amt: left, of: amt } : item;
 }

@@ -70,7 +70,7 @@ function* itemsToMatch(account: string): Generator<void, Map<number, BankBookIte
   for (const item of itemsOn(account)) {
     yield;
     const left = leftOf(account, item, taken);
-    const isTogether = together.has(amountKey(account, item.entry.id, item.amt));
+    const isTogether = together.size > 0 && together.has(amountKey(account, item.entry.id, item.amt));
     if (left && !isTogether && !isVoid(account, item, taken)) addTo(items, left.amt, left);
   }
   return items;
@@ -88,14 +88,16 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
   const isForCards = ({ rule, text }: Keyword): boolean =>
     rule.kind === 'revenue' && rule.dir === 'in' && namesCards(text) && PS().card === openBooks.role(CARD_ROLE);
   const keywords = keywordsOf(S.bankRules);
+  const boxes = cashBoxes();
   return {
     keywords: keywords.filter((keyword) => !isForCards(keyword)),
     cardKeywords: keywords.filter(isForCards),
     sideOf: (amount) => sides.get(amount > 0) as Side,
     books,
+    boxes,
     balances: yield* balancesOf(
       [
-        ...cashBoxes(),
+        ...boxes,
         linksAccount(),
         ...['sal_pay', ...TAX_ROLES].map(openBooks.role),
         ...S.employees.flatMap(({ accs }) => Object.values(accs ?? {})),
@@ -112,15 +114,14 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
 /** Finds the entries that lines stand for. All lines of an amount are compared at once. */
 function* findEntries(
   lines: readonly ReadLine[],
-  { books, sideOf }: Pick<Context, 'books' | 'sideOf'>,
+  { books, sideOf, boxes }: Pick<Context, 'books' | 'sideOf' | 'boxes'>,
   matches: EntryMatches,
 ): Generator<void, void> {
   const groups = new Map<readonly BankBookItem[], { line: Readonly<BankLine>; named: Named }[]>();
   const until = new Map<string, string>();
   for (const { acc, date } of [...S.bankLines, ...lines.map(({ line }) => line)])
     if (date > (until.get(acc) ?? '')) until.set(acc, date);
-  const boxes = new Set(cashBoxes());
-  const isFromBox = ({ entry, amt }: BankBookItem): boolean => amt > 0 && entry.lines.some(({ acc }) => boxes.has(acc));
+  const isFromBox = ({ entry, amt }: BankBookItem): boolean => amt > 0 && entry.lines.some(({ acc }) => boxes.includes(acc));
   for (const read of lines) {
     yield;
     const { line, text } = read;
@@ -140,13 +141,13 @@ function* findEntries(
 function* findCardSales(
   lines: readonly ReadLine[],
   { account, items }: CardsOnTheWay,
-  { found, sideOf }: Context,
+  { found, sideOf, boxes }: Context,
 ): Generator<void, void> {
   const sales = new Map<number, BankBookItem[]>();
   for (const item of items) if (!item.entry.reversedBy) addTo(sales, item.amt, item);
   const books = new Map(lines.map(({ line }) => [line.acc, sales]));
   const matches: EntryMatches = { found: new Map(), unsure: new Set() };
-  yield* findEntries(lines, { books, sideOf }, matches);
+  yield* findEntries(lines, { books, sideOf, boxes }, matches);
   for (const [id, sale] of matches.found) found.set(id, { ...sale, kind: 'transfer', acc: account, conf: UNSURE });
 }
 

@@ -1,7 +1,7 @@
 import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
-import type { JournalEntry, VoucherAlloc } from '../../ledger/records.ts';
+import type { JournalEntry, JournalLine, VoucherAlloc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { CASH_IN } from '../../ledger/rules/cash-rules.ts';
 import { ACCOUNTS_ALSO_IN, ACCOUNTS_IN } from '../../ledger/rules/references.ts';
@@ -164,16 +164,17 @@ export function takenBy(line: Readonly<BankLine>): readonly Readonly<BankPart>[]
   return (line.how?.t === 'match' && line.how.parts) || [{ je, amt: line.amt }];
 }
 
+/** The lines with which an entry moves an amount on an account. Equal salaries have one each. */
+export const linesOf = (entry: Readonly<JournalEntry> | undefined, account: string, amount: number): readonly JournalLine[] =>
+  entry?.lines.filter(({ acc, dr, cr }) => acc === account && r2(dr - cr) === amount) ?? [];
+
 /** Whether an entry has the amount on an account of which a line takes a part. */
 export const holds = (
   entry: Readonly<JournalEntry> | undefined,
   account: string,
   { amt, of = amt }: Readonly<BankPart>,
 ): boolean =>
-  entry?.status === 'posted' &&
-  amt * of >= 0 &&
-  Math.abs(amt) <= Math.abs(of) &&
-  entry.lines.some(({ acc, dr, cr }) => acc === account && r2(dr - cr) === r2(of));
+  entry?.status === 'posted' && amt * of >= 0 && Math.abs(amt) <= Math.abs(of) && linesOf(entry, account, r2(of)).length > 0;
 
 /** The voucher that a line has posted beside entries that were in the books. */
 export const ownOf = (line: Readonly<BankLine>): Readonly<BankPart> | undefined => takenBy(line).find(({ own }) => own);
@@ -215,10 +216,9 @@ export const amountIn = (key: string): number => Number(parted(key)[2]);
 
 /** How much an entry has of the amount in a key: of three equal salaries, three times as much. */
 export function heldFor(key: string, entry: Readonly<JournalEntry> | undefined): number {
-  const [account] = parted(key);
+  const [account = ''] = parted(key);
   const amount = amountIn(key);
-  const equal = entry?.lines.filter(({ acc, dr, cr }) => acc === account && r2(dr - cr) === amount) ?? [];
-  return amount * Math.max(1, equal.length);
+  return amount * Math.max(1, linesOf(entry, account, amount).length);
 }
 
 /** How much a line takes of amounts in the books, by `amountKey`. */

@@ -20,7 +20,9 @@ export interface Context extends Compared {
   keywords: Keyword[];
   /** Those of rules such as "POS is revenue", once the till enters card sales on an account of their own. */
   cardKeywords: Keyword[];
-  /** Cash boxes, and the accounts on which employees and authorities are owed. */
+  /** The cash boxes of all shops. */
+  boxes: readonly string[];
+  /** What is on these, and on the accounts on which employees and authorities are owed. */
   balances: AccountBalances;
   staff: Staff;
   credits: Credits;
@@ -127,7 +129,7 @@ export const SOURCES: readonly Source[] = [
   fromNameOrAmount,
   // Not for a "DEPOSIT", which has the letters of "POS".
   (read, context) => (isCardPayment(read.line, read.text) ? fromRule(read, context, context.cardKeywords) : undefined),
-  ({ line, text }, { balances }) => fromCashBox(line, text, balances),
+  ({ line, text }, context) => fromCashBox(line, text, context),
   ({ line, text }, context) => fromEmployee(line, text, context),
   ({ line, text }, { credits }) => fromCredit(line, text, credits),
   ({ line, text }) => (line.amt > 0 ? undefined : fromNarrative(text, -line.amt)),

@@ -36,9 +36,14 @@ export function cashBoxes(): string[] {
 /** The cash boxes from which a line may come. */
 export const boxesFor = (amount: number, text: string): string[] => (isCashDeposit(amount, text) ? cashBoxes() : []);
 
-export function fromCashBox(line: Readonly<BankLine>, text: string, balances: AccountBalances): BankSuggestion | undefined {
+export function fromCashBox(
+  line: Readonly<BankLine>,
+  text: string,
+  { boxes, balances }: { boxes: readonly string[]; balances: AccountBalances },
+): BankSuggestion | undefined {
+  if (!isCashDeposit(line.amt, text)) return undefined;
   const isEnough = (box: string): boolean => box !== line.acc && leftFor(line, balances, box) >= line.amt;
-  const [box, ...others] = boxesFor(line.amt, text).filter(isEnough);
+  const [box, ...others] = boxes.filter(isEnough);
   // Any of several shops may have paid it in.
   if (!box || others.length) return undefined;
   takeFrom(balances, box, line);

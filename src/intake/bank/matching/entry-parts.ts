@@ -1,5 +1,5 @@
 import { joined, parted } from '../../../ledger/books.ts';
-import { addDays, daysBetween } from '../../../ledger/dates.ts';
+import { daysBetween } from '../../../ledger/dates.ts';
 import { acc as accountOf } from '../../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../../ledger/money.ts';
 import type { Account, JournalEntry } from '../../../ledger/records.ts';
@@ -7,7 +7,7 @@ import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { type BankBookItem, inDateOrder } from '../bank-book.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
-import { cashBoxes, isCashDeposit } from './cash-deposits.ts';
+import { isCashDeposit } from './cash-deposits.ts';
 import { chequeOf, DAYS_TO_BOOK, UNSURE } from './entry-matches.ts';
 import type { Waiting } from './entry-sums.ts';
 import { addTo, namedIn, partiesIn, type ReadLine } from './line-names.ts';
@@ -30,15 +30,12 @@ const isForStaff = ({ role, emp }: Partial<Account> = {}): boolean =>
 type Kind = 'party' | 'cash' | 'salary' | 'other';
 
 /** The entries of which lines of each kind may be parts. A cheque is one line. */
-function wholes(): Record<Kind, (entry: Readonly<JournalEntry>) => boolean> {
-  const boxes = new Set(cashBoxes());
-  return {
-    party: (entry) => !chequeOf(entry),
-    cash: ({ lines }) => lines.some(({ acc }) => boxes.has(acc)),
-    salary: ({ lines }) => lines.some(({ acc }) => isForStaff(accountOf(acc))),
-    other: ({ lines }) => !lines.some(({ ct }) => ct),
-  };
-}
+const wholes = (boxes: readonly string[]): Record<Kind, (entry: Readonly<JournalEntry>) => boolean> => ({
+  party: (entry) => !chequeOf(entry),
+  cash: ({ lines }) => lines.some(({ acc }) => boxes.includes(acc)),
+  salary: ({ lines }) => lines.some(({ acc }) => isForStaff(accountOf(acc))),
+  other: ({ lines }) => !lines.some(({ ct }) => ct),
+});
 
 function partOf({ amt }: Line, { entry, amt: left, of = left }: BankBookItem): BankSuggestion {
   const whole = fmt(Math.abs(of));
@@ -119,15 +116,19 @@ function* matchParts(
 }
 
 export function* findParts(lines: readonly ReadLine[], context: Context, waiting: Waiting): Generator<void, void> {
-  const { found, staff } = context;
-  const mayBe = wholes();
+  const { found, staff, boxes } = context;
+  const mayBe = wholes(boxes);
   const salaries = new Set([...staff.pay.values()].flatMap((pay) => [...pay.values()]));
   for (const [key, group] of yield* groupsOf(lines, context)) {
     const [kind, account = '', isIn, party = ''] = parted(key) as [Kind, ...string[]];
     const days = kind === 'other' ? DAYS_TO_BOOK : NEAR;
     const open = group.filter(({ id }) => !found.has(id)).sort(inDateOrder);
-    const [from, to] = [addDays(open[0]?.date ?? '', -days), addDays(open.at(-1)?.date ?? '', days)];
-    const items = waiting.between(account, isIn === 'true', party, from, to).filter(({ entry }) => mayBe[kind](entry));
+    const [first, last] = [open[0], open.at(-1)];
+    if (!first || !last) continue;
+    const least = Math.min(...open.map(({ amt }) => Math.abs(amt)));
+    const items = waiting
+      .around(account, isIn === 'true', party, first.date, days, daysBetween(first.date, last.date) + days)
+      .flatMap((day) => day.items.filter(({ entry, amt }) => Math.abs(amt) >= least && mayBe[kind](entry)));
     const parts = yield* matchParts(open, items, days, kind === 'salary' ? salaries : new Set());
     for (const [line, item] of parts) found.set(line.id, partOf(line, item));
     waiting.use(account, [...new Set(parts.values())]);

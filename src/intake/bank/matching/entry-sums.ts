@@ -1,4 +1,4 @@
-import { joined, parted } from '../../../ledger/books.ts';
+import { joined } from '../../../ledger/books.ts';
 import { addDays } from '../../../ledger/dates.ts';
 import { voucher } from '../../../ledger/lookups.ts';
 import { fmt, r2, smallestUnit, sum } from '../../../ledger/money.ts';
@@ -51,25 +51,23 @@ export class Waiting {
 
   static *in({ books, found }: Compared, from: string, to: string): Generator<void, Waiting> {
     const matched = new Set([...found.values()].map(({ je }) => je));
-    const byDay = new Map<string, BankBookItem[]>();
-    for (const [account, byAmount] of books)
+    const waiting = new Waiting();
+    for (const [account, byAmount] of books) {
+      const byKey = new Map<string, Map<string, BankBookItem[]>>();
       for (const items of byAmount.values())
         for (const item of items) {
           yield;
           const { id, date, src } = item.entry;
           // The bank pays card sales of the till in its own way.
           const isSale = src?.t === 'voucher' && voucher(src.id)?.pos;
-          if (date >= from && date <= to && !matched.has(id) && !isSale) addTo(byDay, joined(account, date), item);
+          if (date < from || date > to || matched.has(id) || isSale) continue;
+          for (const key of Waiting.#keysOf(account, item)) {
+            const days = byKey.get(key) ?? new Map<string, BankBookItem[]>();
+            addTo(days, date, item);
+            byKey.set(key, days);
+          }
         }
-    const waiting = new Waiting();
-    for (const [key, items] of byDay) {
-      const [account = '', date = ''] = parted(key);
-      const byKey = new Map<string, BankBookItem[]>();
-      for (const item of items) for (const own of Waiting.#keysOf(account, item)) addTo(byKey, own, item);
-      for (const [own, some] of byKey) {
-        const days = waiting.#days.get(own) ?? new Map<string, Group>();
-        waiting.#days.set(own, days.set(date, groupOf(some)));
-      }
+      for (const [key, days] of byKey) waiting.#days.set(key, new Map([...days].map(([date, items]) => [date, groupOf(items)])));
     }
     return waiting;
   }
@@ -90,12 +88,6 @@ export class Waiting {
     const groups = this.#around.get(key) ?? Array.from({ length: before + 1 + after }, dayOf);
     this.#around.set(key, groups);
     return groups;
-  }
-
-  /** What is on the days from a date to another. */
-  between(account: string, direction: Direction, party: string, from: string, to: string): BankBookItem[] {
-    const days = this.#days.get(joined(account, String(direction), party)) ?? [];
-    return [...days].flatMap(([date, { items }]) => (date >= from && date <= to ? items : []));
   }
 
   use(account: string, used: readonly BankBookItem[]): void {
