@@ -1,8 +1,8 @@
+import { readingOnce } from '../../../kernel/read-once.ts';
 import { S } from '../../../kernel/state.ts';
-import { addDays } from '../../../ledger/dates.ts';
 import { acc as accountOf, openBooks } from '../../../ledger/lookups.ts';
-import { r2, sum } from '../../../ledger/money.ts';
-import { vatPeriodOn } from '../../../ledger/vat/vat-periods.ts';
+import { r2 } from '../../../ledger/money.ts';
+import { periodsDue } from '../../../ledger/vat/vat-periods.ts';
 import { bNorm } from '../../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { payerIn } from '../bank-keywords.ts';
@@ -40,24 +40,9 @@ function isOwed(line: Readonly<BankLine>, balances: Context['balances'], account
   return owed === amount || (owed > amount && periods.some((period) => r2(-period) === amount));
 }
 
-/** The VAT of the last period before a day. Many pay it before they settle the return, when it is still on the tax accounts. */
-function* vatBefore(): Generator<void, (day: string) => number> {
-  const [output, input, payable] = ['vat_out', 'vat_in', 'vat_pay'].map(openBooks.role);
-  const days = new Map<string, number>();
-  for (const { status, date, lines } of S.entries) {
-    yield;
-    if (status !== 'posted' || lines.some(({ acc }) => acc === payable)) continue;
-    for (const { acc, dr, cr } of lines) if (acc === output || acc === input) days.set(date, (days.get(date) ?? 0) + cr - dr);
-  }
-  const known = new Map<string, number>();
-  return (day) => {
-    const to = addDays(vatPeriodOn(day).from, -1);
-    const { from } = vatPeriodOn(to);
-    const vat = known.get(to) ?? r2(sum([...days], ([date, amount]) => (date >= from && date <= to ? amount : 0)));
-    known.set(to, vat);
-    return vat;
-  };
-}
+/** The VAT of the last period before each of these days that is still to be settled: many pay before that. */
+const vatToSettle = (days: readonly string[]): Map<string, number | undefined> =>
+  readingOnce(() => new Map([...new Set(days)].map((day) => [day, periodsDue(day).at(-1)?.owed])));
 
 /** Whether another line has the same payee and amount: a rent may be as high as the VAT of a period. */
 function isRegular(line: Readonly<BankLine>, lines: readonly ReadLine[]): boolean {
@@ -82,10 +67,10 @@ export function* findTaxes(
     const account = suggestions.get(line.id)?.acc;
     if (account && accounts.includes(account)) takeFrom(balances, account, line);
   }
-  const vat = yield* vatBefore();
+  const toSettle = vatToSettle(payments.map(({ line }) => line.date));
   const vatPaid = balances.get(openBooks.role('vat_pay') ?? '') ?? new Map<string, number>();
   const isUnsettled = ({ date, amt }: Readonly<BankLine>): boolean =>
-    vat(date) === -amt && ![...vatPaid.values()].some((paid) => r2(paid) === -amt);
+    toSettle.get(date) === -amt && ![...vatPaid.values()].some((paid) => r2(paid) === -amt);
   for (const { line, text } of payments) {
     yield;
     const role = TAX_ROLES.find(
