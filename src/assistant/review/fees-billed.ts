@@ -4,6 +4,7 @@ import { CARD_ROLE } from '../../intake/bank/card-sales.rules.ts';
 import { isCardPayment } from '../../intake/bank/card-sales.ts';
 import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
+import { entriesOn } from '../../ledger/balances/journal.ts';
 import { supplierAccounts } from '../../ledger/balances/party-accounts.ts';
 import { addDays, daysBetween, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { acc, accLabel, contact, role } from '../../ledger/lookups.ts';
@@ -65,9 +66,8 @@ function commissionOn(bill: Readonly<Bill>, others: readonly Readonly<Bill>[], f
 /** Whether an entry has taken a commission off again. The bill stays open, and the amount is on the supplier's account. */
 function isTakenOff(ct: string, amount: number): boolean {
   const [payable, charges] = [role('ap'), role('bank_chg')];
-  return S.entries.some(
-    ({ status, reversedBy, lines }) =>
-      status === 'posted' &&
+  return entriesOn([charges]).some(
+    ({ reversedBy, lines }) =>
       !reversedBy &&
       lines.some((line) => line.acc === payable && line.ct === ct && line.dr === amount) &&
       lines.some((line) => line.acc === charges && line.cr === amount),

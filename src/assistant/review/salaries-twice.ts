@@ -1,12 +1,12 @@
 import { fromNarrative, inRiyals } from '../../intake/bank/matching/bank-patterns.ts';
+import { LEAST_OWED, salaryCosts, wagesPaid } from '../../intake/bank/matching/employee-payments.ts';
 import { namesOf, partiesIn } from '../../intake/bank/matching/line-names.ts';
-import { LEAST_OWED } from '../../intake/bank/owed-pay.ts';
 import { S } from '../../kernel/state.ts';
 import { completed } from '../../kernel/steps.ts';
 import { L, listed, ltr } from '../../kernel/texts.ts';
 import { entriesOn } from '../../ledger/balances/journal.ts';
 import { addDays, todayISO } from '../../ledger/dates.ts';
-import { acc, accLabel, openBooks } from '../../ledger/lookups.ts';
+import { accLabel, openBooks } from '../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
 import { payable } from '../../ledger/posting/payroll-entry.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
@@ -17,7 +17,7 @@ import type { CloseFinding } from './close-finding.ts';
 /** Salaries that payroll has entered as a cost, and somebody else when they were paid: they stay on salaries payable. */
 
 /** How many days before the date of their payroll salaries may be paid, also in part as an advance. */
-const EARLY = 31;
+const DAYS_BEFORE = 31;
 /** How many days before the end of a month its last bank line may be. */
 const LAST_DAYS = 7;
 
@@ -47,10 +47,7 @@ function owedThroughout(account: string, month: string, end: string): number {
 /** The payments of salaries on their cost accounts. Wages of others, such as day labourers, may be entered there, too. */
 function paidAsCost(account: string, costs: readonly string[], end: string): { entry: Entry; amount: number }[] {
   const owed = entriesOn([account]).filter((entry) => amountOn(entry, [account]) < 0);
-  const from = addDays(
-    owed.reduce((first, { date }) => (date < first ? date : first), end),
-    -EARLY,
-  );
+  const from = addDays(owed.map(({ date }) => date).sort()[0] ?? end, -DAYS_BEFORE);
   const salaries = new Set([
     ...owed.map((entry) => -amountOn(entry, [account])),
     ...S.payrolls.flatMap(({ lines }) => lines.map(payable)),
@@ -58,12 +55,10 @@ function paidAsCost(account: string, costs: readonly string[], end: string): { e
   const staff = completed(namesOf(S.employees));
   const isSalary = (memo: string, amount: number): boolean =>
     salaries.has(amount) || partiesIn(memo, staff).length > 0 || fromNarrative(memo, amount)?.kind === 'payroll';
-  return entriesOn(costs).flatMap((entry) => {
-    const { date, lines, memo, reversedBy, reversalOf } = entry;
+  return wagesPaid().flatMap((entry) => {
     const amount = amountOn(entry, costs);
-    const isPayment = amount > 0 && lines.some((line) => line.cr > 0 && acc(line.acc)?.cash);
-    const isInTime = date >= from && date <= end;
-    return isPayment && isInTime && !reversedBy && !reversalOf && isSalary(bNorm(memo), amount) ? [{ entry, amount }] : [];
+    const isInTime = entry.date >= from && entry.date <= end;
+    return isInTime && isSalary(bNorm(entry.memo), amount) ? [{ entry, amount }] : [];
   });
 }
 
@@ -94,7 +89,7 @@ export function salariesTwice({ month, end }: { month: string; end: string }): C
   const account = openBooks.role('sal_pay') ?? '';
   const owed = todayISO() < end ? 0 : owedThroughout(account, month, end);
   if (inRiyals(owed) < LEAST_OWED) return [];
-  const costs = ['pay_admin', 'pay_proj'].flatMap((name) => openBooks.role(name) ?? []);
+  const costs = salaryCosts();
   const payments = paidAsCost(account, costs, end);
   const moved = corrected(account, costs, end);
   const paid = r2(sum(payments, ({ amount }) => amount) - moved);

@@ -41,9 +41,9 @@ const isMoney = ({ acc: code }: { acc: string }): boolean => !!acc(code)?.cash;
 function entriesByHand(): Map<string, ByHand> {
   const payable = role('ap');
   const suppliers = new Map<string, ByHand>();
-  for (const entry of S.entries) {
-    const { no, date, lines, status, opening, reversedBy, reversalOf } = entry;
-    if (status !== 'posted' || reversedBy || reversalOf || !isManual(entry)) continue;
+  for (const entry of entriesOn([payable])) {
+    const { no, date, lines, opening, reversedBy, reversalOf } = entry;
+    if (reversedBy || reversalOf || !isManual(entry)) continue;
     const others = lines.filter(({ acc: code }) => code !== payable);
     for (const ct of new Set(lines.flatMap((line) => (line.acc === payable && line.ct ? line.ct : [])))) {
       const own = suppliers.get(ct) ?? { refunds: [], credited: 0, opening: 0 };

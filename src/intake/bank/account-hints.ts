@@ -3,8 +3,10 @@ import { type Html, html } from '../../kernel/html.ts';
 import { completed } from '../../kernel/steps.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { openInvoices } from '../../ledger/balances/past-balances.ts';
+import { addDays } from '../../ledger/dates.ts';
 import { acc, accLabel, contact, entry, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
+import { SALARY_COSTS } from '../../ledger/posting/payroll-entry.ts';
 import { openDate } from '../../ledger/posting/posting.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { withFigures } from '../figures-in-text.ts';
@@ -12,13 +14,14 @@ import type { BankLine } from './bank.rules.ts';
 import { entriesNear } from './bank-routing.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
 import { balancesOf, leftFor } from './matching/account-balances.ts';
+import { highestTransferFee } from './matching/bank-fees.ts';
+import { inRiyals } from './matching/bank-patterns.ts';
 import { boxesFor } from './matching/cash-deposits.ts';
+import { EARLY, LEAST_OWED } from './matching/employee-payments.ts';
 import { OTHER_INCOME } from './matching/other-payers.ts';
 import { PURCHASES } from './matching/refunds.ts';
 import { returnedReceipts } from './matching/returned-cheques.ts';
 import { mayInclude, moneyInBooks, NEAR } from './matching/same-money.ts';
-import { highestTransferFee } from './matching/transfer-fee.ts';
-import { owedPayWarning } from './owed-pay.ts';
 
 /** What a user should know before a bank line goes to an account instead of a party. */
 
@@ -41,17 +44,13 @@ function repeatWarning(line: Readonly<BankLine>, code: string): string | undefin
   const accounts = [...boxes, ...[CARD_ROLE, 'pay_clear'].flatMap((name) => openBooks.role(name) ?? [])];
   const balances = completed(balancesOf(accounts, [line]));
   const isEnough = (account: string): boolean => account !== line.acc && leftFor(line, balances, account) >= line.amt;
-  const [holder, ...others] = accounts.filter(isEnough).map(accLabel);
-  if (!holder) return undefined;
-  return others.length
+  const holders = accounts.filter(isEnough).map(accLabel);
+  return holders.length
     ? L(
-        `يكفي لهذا المبلغ ما على كل من هذه الحسابات: ${[holder, ...others].join('، ')}. إذا جاء من أحدها فاختره: على حساب إيراد يُحسب مرتين.`,
-        `Each of these accounts holds enough for this money: ${[holder, ...others].join(', ')}. If it comes from one of them, choose it: on a revenue account, it counts twice.`,
+        `على حساب ${holders.join(' أو ')} ما يكفي لهذا المبلغ. إذا جاء منه فاختر ذلك الحساب: على حساب إيراد يُحسب مرتين.`,
+        `${holders.join(' or ')} holds enough for this money. If it comes from there, choose that account: on a revenue account, it counts twice.`,
       )
-    : L(
-        `على حساب ${holder} ما يكفي لهذا المبلغ. إذا جاء منه فاختر ذلك الحساب: على حساب إيراد يُحسب مرتين.`,
-        `${holder} holds enough for this money. If it comes from there, choose that account: on a revenue account, it counts twice.`,
-      );
+    : undefined;
 }
 
 /** How to enter a cheque that the bank has returned, if the line may be one. */
@@ -64,6 +63,31 @@ export function returnedWarning(line: Readonly<BankLine>): string | undefined {
         `If this is a cheque that the bank has returned, cancel its receipt with the date ${day}, then choose the reversal here under “Existing entry”. Receipts of this amount: ${receipts.join(', ')}`,
       )
     : undefined;
+}
+
+/** By which share a payment of social insurance may differ from what payroll has worked out. */
+const MOST_OFF = 0.1;
+
+/** The warning for a line that would enter salaries or social insurance as a cost once more. */
+export function owedPayWarning(line: Readonly<BankLine>, code: string): string | undefined {
+  const { type, role: system } = acc(code) ?? {};
+  if (type !== 'expense' || line.amt > 0) return undefined;
+  const isSalary = SALARY_COSTS.includes(system ?? '');
+  const [salaries, insurance] = [isSalary && openBooks.role('sal_pay'), openBooks.role('gosi_pay')];
+  const accounts = [salaries, insurance].flatMap((account) => account || []);
+  const balances = completed(balancesOf(accounts, [line]));
+  const due = { ...line, date: addDays(line.date, EARLY) };
+  for (const account of accounts) {
+    const owed = leftFor(due, balances, account);
+    // Social insurance may be entered on any cost: there, only the amount tells.
+    const isMeant = account === salaries || system === 'gosi_exp' || Math.abs(owed + line.amt) <= owed * MOST_OFF;
+    if (isMeant && inRiyals(owed) >= LEAST_OWED)
+      return L(
+        `سجّل مسير الرواتب مبلغ ${ltr(fmt(owed))} وما زال مستحقاً على حساب ${accLabel(account)}. إذا كانت هذه الحركة تسدد شيئاً منه فاختر ذلك الحساب: على حساب مصروف يُحسب مرتين.`,
+        `Payroll has entered ${fmt(owed)} that is still owed on ${accLabel(account)}. If this line pays some of it, choose that account: as a cost it would count twice.`,
+      );
+  }
+  return undefined;
 }
 
 /** What would be missing or count twice on the chosen account. */

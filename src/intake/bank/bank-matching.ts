@@ -22,12 +22,14 @@ import {
 import { CARD_ROLE } from './card-sales.rules.ts';
 import { customerOf, isRefund, mayPaySale, namesCards } from './card-sales.ts';
 import { balancesOf } from './matching/account-balances.ts';
+import { highestTransferFee } from './matching/bank-fees.ts';
 import { type Context, SOURCES } from './matching/bank-sources.ts';
 import { cashBoxes, isCashDeposit } from './matching/cash-deposits.ts';
 import { staffNames } from './matching/employee-payments.ts';
 import {
   chequeOf,
   type EntryMatches,
+  entriesIn,
   hasCheque,
   matchEntries,
   type Named,
@@ -54,7 +56,6 @@ import { findTaxes, TAX_ROLES } from './matching/owed-taxes.ts';
 import { addCredit, openCredits } from './matching/refunds.ts';
 import { findReturned } from './matching/returned-cheques.ts';
 import { mayInclude, moneyInBooks, NEAR } from './matching/same-money.ts';
-import { highestTransferFee } from './matching/transfer-fee.ts';
 import { cardsPaidTogether } from './moved-cards.ts';
 
 /**
@@ -111,6 +112,8 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
   };
 }
 
+const owes = (party: string, { byParty }: Side): boolean => !!byParty.get(party)?.some(({ balance }) => balance > 0);
+
 /** Finds the entries that lines stand for. All lines of an amount are compared at once. */
 function* findEntries(
   lines: readonly ReadLine[],
@@ -130,8 +133,8 @@ function* findEntries(
     const side = sideOf(line.amt);
     const named = namedIn(read, side);
     // What somebody sends who still owes money was in no cash box before.
-    const owes = [...named.parties].some((party) => side.byParty.get(party)?.some(({ balance }) => balance > 0));
-    if (owes && !isCashDeposit(line.amt, text) && items.every(isFromBox)) continue;
+    if ([...named.parties].some((party) => owes(party, side)) && !isCashDeposit(line.amt, text) && items.every(isFromBox))
+      continue;
     addTo(groups, items, { line, named });
   }
   for (const [items, group] of groups) yield* matchEntries(group, items, until.get(group[0]?.line.acc ?? '') ?? '', matches);
@@ -171,12 +174,11 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
     const side = sideOf(line.amt);
     if (mayPaySale(line, read.text) && !isNamed(read, side)) unnamed.push(line);
     const [customer = '', ...others] = namedIn(read, side).parties;
-    const owes = side.byParty.get(customer)?.some(({ balance }) => balance > 0);
-    if (customer && !others.length && !owes) addTo(byCustomer, customer, line);
+    if (customer && !others.length && !owes(customer, side)) addTo(byCustomer, customer, line);
   }
   for (const [id, payment] of singlePayments(unnamed, cards)) found.set(id, payment);
   const together = unnamed.filter(({ id }) => !found.has(id));
-  const taken = new Set([...found.values()].map(({ je }) => je));
+  const taken = entriesIn(found);
   const left = {
     ...cards,
     left: r2(cards.left - sum(unnamed, ({ id, amt }) => (found.has(id) ? amt : 0))),
@@ -192,7 +194,7 @@ function* findCardPayments(lines: readonly ReadLine[], context: Context): Genera
   for (const line of together) {
     yield;
     const waiting = (): BankBookItem[] => {
-      const matched = new Set([...found.values()].flatMap(({ je, parts = [] }) => [je, ...parts.map((part) => part.je)]));
+      const matched = entriesIn(found);
       return [...(books.get(line.acc)?.values() ?? [])].flat().filter(({ entry }) => !matched.has(entry.id));
     };
     const day = payments.days.get(line.id);

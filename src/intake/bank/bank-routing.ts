@@ -10,11 +10,11 @@ import type { VoucherAlloc } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn, inDateOrder, isVoid, leftOf } from './bank-book.ts';
+import { highestCardFee, highestTransferFee, noFee } from './matching/bank-fees.ts';
 import { fromNarrative } from './matching/bank-patterns.ts';
 import { boxesFor } from './matching/cash-deposits.ts';
-import { highestCardFee, noFee, partOf } from './matching/entry-sums.ts';
+import { partOf } from './matching/entry-sums.ts';
 import { mayInclude, moneyInBooks, NEAR } from './matching/same-money.ts';
-import { highestTransferFee } from './matching/transfer-fee.ts';
 
 /** The routing that a user chooses for a bank line. */
 

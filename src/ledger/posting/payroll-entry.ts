@@ -4,6 +4,9 @@ import { r2, sum } from '../money.ts';
 import type { LineInput, PayLine, PayrollRun } from '../records.ts';
 import { gather } from './entry-lines.ts';
 
+/** The system roles of the accounts on which salaries are a cost. */
+export const SALARY_COSTS: readonly string[] = ['pay_admin', 'pay_proj'];
+
 /** The salary payable for a line. Employees whose deductions exceed their pay owe the difference instead. */
 export const payable = ({ net }: Pick<PayLine, 'net'>): number => Math.max(0, net);
 

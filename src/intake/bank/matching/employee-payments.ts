@@ -1,10 +1,12 @@
 import { S } from '../../../kernel/state.ts';
+import { entriesOn } from '../../../ledger/balances/journal.ts';
 import { addDays } from '../../../ledger/dates.ts';
-import { acc as accountOf, openBooks } from '../../../ledger/lookups.ts';
+import { openBooks } from '../../../ledger/lookups.ts';
 import { r2 } from '../../../ledger/money.ts';
 import { calcPayLine } from '../../../ledger/payroll/payroll.ts';
-import { payable } from '../../../ledger/posting/payroll-entry.ts';
-import type { Employee } from '../../../ledger/records.ts';
+import { payable, SALARY_COSTS } from '../../../ledger/posting/payroll-entry.ts';
+import type { Employee, JournalEntry } from '../../../ledger/records.ts';
+import { hasMoney } from '../../../ledger/vat/vat-entries.ts';
 import { bNorm } from '../../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { payerIn } from '../bank-keywords.ts';
@@ -17,6 +19,9 @@ import { type Names, namesOf, partiesIn } from './line-names.ts';
 
 /** How many days salaries may be paid before the date of their payroll. */
 export const EARLY = 7;
+
+/** Less than this, in riyals, is a difference from rounding. */
+export const LEAST_OWED = 50;
 
 /** Advances are divisible by this, in riyals, and at least this share of the pay: smaller amounts pay back expenses. */
 const ROUND = 50;
@@ -63,16 +68,15 @@ function addAdvance({ advances }: Staff, employee: Readonly<Employee>, { amt }: 
   advances.set(employee.id, total < pay ? total : r2(total - pay));
 }
 
-/** Whether wages were entered as a cost when they were paid. */
-function hasPaidWages(): boolean {
-  const costs = ['pay_admin', 'pay_proj'].map((name) => openBooks.role(name));
-  return S.entries.some(
-    ({ status, reversedBy, lines }) =>
-      status === 'posted' &&
-      !reversedBy &&
-      lines.some(({ acc, dr }) => dr > 0 && costs.includes(acc)) &&
-      lines.some(({ acc, cr }) => cr > 0 && accountOf(acc)?.cash),
-  );
+/** The accounts on which salaries are a cost. */
+export const salaryCosts = (): string[] => SALARY_COSTS.flatMap((name) => openBooks.role(name) ?? []);
+
+/** The payments that were entered as a cost of salaries. */
+export function wagesPaid(): readonly Readonly<JournalEntry>[] {
+  const costs = salaryCosts();
+  const isPayment = ({ reversedBy, lines }: Readonly<JournalEntry>): boolean =>
+    !reversedBy && hasMoney(lines) && lines.some(({ acc, dr }) => dr > 0 && costs.includes(acc));
+  return entriesOn(costs).filter(isPayment);
 }
 
 export function* staffNames(): Generator<void, Staff> {
@@ -80,7 +84,7 @@ export function* staffNames(): Generator<void, Staff> {
   for (const { status, date, lines } of S.payrolls)
     if (status === 'posted')
       for (const line of lines) pay.set(line.emp, (pay.get(line.emp) ?? new Map()).set(date, payable(line)));
-  const isPaidHere = pay.size > 0 || !hasPaidWages();
+  const isPaidHere = pay.size > 0 || !wagesPaid().length;
   const staff = { ...(yield* namesOf(S.employees)), pay, advances: new Map(), isPaidHere };
   const account = openBooks.role('sal_pay');
   for (const line of S.bankLines) {

@@ -132,6 +132,10 @@ export interface EntryMatches {
   unsure: Set<string>;
 }
 
+/** The entries that were found for lines. */
+export const entriesIn = (found: EntryMatches['found']): ReadonlySet<string | undefined> =>
+  new Set([...found.values()].flatMap(({ je, parts = [] }) => [je, ...parts.map((part) => part.je)]));
+
 /** Matches lines with entries of the same amount on the same account. The bank has shown its lines until a day. */
 export function* matchEntries(
   lines: readonly { line: Readonly<BankLine>; named: Named }[],

@@ -2,6 +2,7 @@ import { joined, parted } from '../../../ledger/books.ts';
 import { daysBetween } from '../../../ledger/dates.ts';
 import { acc as accountOf } from '../../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../../ledger/money.ts';
+import { SALARY_COSTS } from '../../../ledger/posting/payroll-entry.ts';
 import type { Account, JournalEntry } from '../../../ledger/records.ts';
 import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { type BankBookItem, inDateOrder } from '../bank-book.ts';
@@ -23,8 +24,7 @@ const MOST_LINES = 100;
 
 type Line = Readonly<BankLine>;
 
-const isForStaff = ({ role, emp }: Partial<Account> = {}): boolean =>
-  !!emp || ['sal_pay', 'pay_admin', 'pay_proj'].includes(role ?? '');
+const isForStaff = ({ role, emp }: Partial<Account> = {}): boolean => !!emp || ['sal_pay', ...SALARY_COSTS].includes(role ?? '');
 
 /** What lines are for: a party, cash, salaries, or any others of one day. */
 type Kind = 'party' | 'cash' | 'salary' | 'other';

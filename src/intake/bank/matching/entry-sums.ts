@@ -4,9 +4,10 @@ import { voucher } from '../../../ledger/lookups.ts';
 import { fmt, r2, smallestUnit, sum } from '../../../ledger/money.ts';
 import type { BankPart } from '../bank.rules.ts';
 import type { BankBookItem } from '../bank-book.ts';
-import { isCardPayment, MOST_KEPT } from '../card-sales.ts';
+import { isCardPayment } from '../card-sales.ts';
+import { type HighestFee, highestCardFee, noFee } from './bank-fees.ts';
 import { isCashDeposit } from './cash-deposits.ts';
-import { chequeOf, type EntryMatches, UNSURE } from './entry-matches.ts';
+import { chequeOf, type EntryMatches, entriesIn, UNSURE } from './entry-matches.ts';
 import { addTo, namedIn, type ReadLine, type Side } from './line-names.ts';
 
 /**
@@ -50,7 +51,7 @@ export class Waiting {
   readonly #around = new Map<string, readonly Group[]>();
 
   static *in({ books, found }: Compared, from: string, to: string): Generator<void, Waiting> {
-    const matched = new Set([...found.values()].map(({ je }) => je));
+    const matched = entriesIn(found);
     const waiting = new Waiting();
     for (const [account, byAmount] of books) {
       const byKey = new Map<string, Map<string, BankBookItem[]>>();
@@ -104,11 +105,6 @@ interface Row {
   /** What the bank has kept. */
   fee: number;
 }
-
-/** The most that a bank may keep of an amount. */
-export type HighestFee = (amount: number) => number;
-export const noFee: HighestFee = () => 0;
-export const highestCardFee: HighestFee = (amount) => amount * MOST_KEPT;
 
 /** The groups in a row that come to an amount, best without a fee. */
 export function rowOf(money: number, groups: readonly Group[], highestFee: HighestFee): Row | undefined {

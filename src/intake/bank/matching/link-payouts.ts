@@ -11,7 +11,7 @@ import { MOST_KEPT, mayPaySale, senderOf } from '../card-sales.ts';
 import { receiptsOn } from '../moved-cards.ts';
 import { type AccountBalances, leftFor } from './account-balances.ts';
 import type { Context } from './bank-sources.ts';
-import { UNSURE } from './entry-matches.ts';
+import { entriesIn, UNSURE } from './entry-matches.ts';
 import { FEW } from './entry-sums.ts';
 import { addTo, isNamed, type ReadLine } from './line-names.ts';
 import '../../../trading/collecting/payment-links.rules.ts';
@@ -100,7 +100,7 @@ export function* findPayouts(lines: readonly ReadLine[], { found, books, balance
   const atBanks = S.vouchers.filter((receipt) => receipt.payFor && isOpen(receipt)).sort(inDateOrder);
   if (!apart.length && !atBanks.length) return;
 
-  const used = new Set([...found.values()].flatMap(({ je, parts = [] }) => [je, ...parts.map((part) => part.je)]));
+  const used = new Set(entriesIn(found));
   const byDay = new Map<string, readonly Receipt[][]>();
   const waitingFor = (line: Readonly<BankLine>): readonly Receipt[][] => {
     const since = addDays(line.date, -LONGEST);

@@ -9,6 +9,7 @@ import { inDateOrder } from '../bank-book.ts';
 import { payerIn } from '../bank-keywords.ts';
 import { numberOf } from '../bank-suggestion.ts';
 import { isCardPayment, mayPaySale } from '../card-sales.ts';
+import { highestTransferFee } from './bank-fees.ts';
 import { anyOf } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import { isCashDeposit } from './cash-deposits.ts';
@@ -16,7 +17,6 @@ import { UNSURE } from './entry-matches.ts';
 import { areRound } from './entry-sums.ts';
 import { addTo, type ReadLine, type Side } from './line-names.ts';
 import { isWholeWord, Phrases } from './phrases.ts';
-import { highestTransferFee } from './transfer-fee.ts';
 
 /** Finds the customers of payments whose text doesn't name them, and whose amount isn't that of an invoice. */
 

@@ -2,9 +2,9 @@ import { beforeEach, expect, test } from 'vitest';
 import { completed } from '../../../kernel/steps.ts';
 import { issueSale, saveSale } from '../../../ledger/documents/sales.ts';
 import { openCompany, post } from '../../../ledger/testing/testing.ts';
+import { owedPayWarning } from '../account-hints.ts';
 import { newLines } from '../bank-import.ts';
 import { suggestionsFor } from '../bank-matching.ts';
-import { owedPayWarning } from '../owed-pay.ts';
 
 const [BANK, VAT, SALARIES, ZAKAT, INSURANCE] = ['1102', '2103', '2104', '2105', '2106'];
 const [RENT, WAGES, FEES] = ['5202', '5201', '5204'];

@@ -4,7 +4,8 @@ import { r2 } from '../../../ledger/money.ts';
 import type { BankLine, BankPart } from '../bank.rules.ts';
 import { type BankBookItem, inDateOrder } from '../bank-book.ts';
 import { isCardPayment } from '../card-sales.ts';
-import { FEW, groupOf, type HighestFee, highestCardFee, isWrittenCheque, noFee, partOf, rowOf } from './entry-sums.ts';
+import { type HighestFee, highestCardFee, noFee } from './bank-fees.ts';
+import { FEW, groupOf, isWrittenCheque, partOf, rowOf } from './entry-sums.ts';
 import { addTo } from './line-names.ts';
 
 /** Money that the books may have already: a line must not enter it again unseen. */
