@@ -2,10 +2,9 @@ import { type Lease, lsPosted } from '../../extensions/leases/leases.rules.ts';
 import { accountOfBills } from '../../extensions/leases/leases.ts';
 import { S } from '../../kernel/state.ts';
 import { L, listed, ltr } from '../../kernel/texts.ts';
-import { joined } from '../../ledger/books.ts';
 import { ymOf } from '../../ledger/dates.ts';
 import { acc, accLabel, entry, openBooks } from '../../ledger/lookups.ts';
-import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
+import { fmt, r2, sum } from '../../ledger/money.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { cur } from '../../shell/cells.ts';
@@ -23,45 +22,37 @@ interface Rent {
   withVat: number;
 }
 
-const rentOf = (leases: Rent['leases'], pay: number): Rent => ({ leases, pay, withVat: r2(pay * (1 + tax('S').rate / 100)) });
-
-/** Many leases of one lessor at different prices have more sums than anybody would look for. */
-const MOST_SUMS = 500;
-
-function rentsOf(leases: readonly Readonly<Lease>[]): Rent[] {
-  const rents = leases.map((lease) => rentOf([lease], lease.pay));
-  const known = new Set<string>();
-  for (const [at, lease] of leases.entries())
-    for (const { leases: others, pay } of [...rents.slice(0, at), ...rents.slice(leases.length)]) {
-      const both = r2(pay + lease.pay);
-      const key = joined(lease.ct, String(both));
-      if (others[0].ct !== lease.ct || known.has(key) || known.size >= MOST_SUMS) continue;
-      known.add(key);
-      rents.push(rentOf([...others, lease], both));
-    }
-  // One bill for all of them is the most usual, however many they are.
-  for (const ct of new Set(leases.map((lease) => lease.ct))) {
-    const [first, ...others] = leases.filter((lease) => lease.ct === ct);
-    const all = r2(sum([first, ...others], (lease) => lease?.pay));
-    if (first && others.length && !known.has(joined(ct, String(all)))) rents.push(rentOf([first, ...others], all));
-  }
-  return rents;
+function rentOf(...leases: Rent['leases']): Rent {
+  const pay = r2(sum(leases, (lease) => lease.pay));
+  return { leases, pay, withVat: r2(pay * (1 + tax('S').rate / 100)) };
 }
+
+/** A document may be for one lease, for two of a lessor or for all of them. The likeliest come first. */
+const rentsOf = (leases: readonly Readonly<Lease>[]): Rent[] =>
+  leases
+    .flatMap((lease, at) => {
+      const others = leases.slice(at + 1).filter(({ ct }) => ct === lease.ct);
+      return [rentOf(lease), ...others.map((other) => rentOf(lease, other)), rentOf(lease, ...others)];
+    })
+    .sort((a, b) => a.leases.length - b.leases.length);
 
 const hasVat = ({ lines }: Entry): boolean => lines.some((line) => line.acc === openBooks.role('vat_in'));
 
+/** A line of an entry on a cost account. */
+interface Cost {
+  posted: Entry;
+  line: JournalLine;
+}
+
 /**
- * The line of an entry that charges a rent, with its VAT when the entry has none: to any cost when it names the lessor, to the rent
- * account when it names nobody. With -1, the line that takes it off again.
+ * Whether a cost is a rent, with its VAT when the entry has none: on any account when the entry names the lessor, on the rent account
+ * when it names nobody. With -1, whether it takes the rent off again.
  */
-function rentLine(posted: Entry, { leases, pay, withVat }: Rent, sign: 1 | -1 = 1): JournalLine | undefined {
-  const half = halfUnit();
-  const isRent = (amount: number): boolean =>
-    Math.abs(amount - pay) <= half || (Math.abs(amount - withVat) <= half && !(sign === 1 && hasVat(posted)));
-  const payments = posted.lines.filter(({ acc: code, dr, cr }) => isRent(sign * (dr - cr)) && acc(code)?.type === 'expense');
-  if (!payments.length || names(posted, leases[0].ct)) return payments[0];
-  const rent = leases.length === 1 && payments.find((line) => line.acc === openBooks.role('rent'));
-  return rent && !S.contacts.some(({ id }) => names(posted, id)) ? rent : undefined;
+function isRent({ posted, line }: Cost, { leases, pay, withVat }: Rent, sign: 1 | -1 = 1): boolean {
+  const amount = sign * (line.dr - line.cr);
+  if (amount !== pay && (amount !== withVat || (sign === 1 && hasVat(posted)))) return false;
+  if (names(posted, leases[0].ct)) return true;
+  return leases.length === 1 && line.acc === openBooks.role('rent') && !S.contacts.some(({ id }) => names(posted, id));
 }
 
 /** A lease with a payment account posts what was paid, but not the VAT, for which the document has to stay. */
@@ -95,25 +86,26 @@ export function rentTwice({ month }: { month: string }): CloseFinding[] {
   };
   const leases = S.leases.filter(isPosted);
   if (!leases.length) return [];
-  const others = S.entries.filter(
-    ({ date, status, src, reversedBy, reversalOf }) =>
-      ymOf(date) === month && status === 'posted' && src?.t !== 'lease' && !reversedBy && !reversalOf,
-  );
-  const found = new Set<JournalEntry>();
-  const timesMoved = (rent: Rent): number => others.filter((other) => rentLine(other, rent, -1)).length;
-  return rentsOf(leases).flatMap((rent) => {
+  const costs = S.entries.flatMap((posted): Cost[] => {
+    const { date, status, src, reversedBy, reversalOf, lines } = posted;
+    const isOther = ymOf(date) === month && status === 'posted' && src?.t !== 'lease' && !reversedBy && !reversalOf;
+    return isOther ? lines.filter((line) => acc(line.acc)?.type === 'expense').map((line) => ({ posted, line })) : [];
+  });
+  const found = new Set<Entry>();
+  const timesMoved = (rent: Rent): number => costs.filter((cost) => isRent(cost, rent, -1)).length;
+  const amounts = new Set(costs.map(({ line }) => line.dr));
+  const rents = rentsOf(leases).filter(({ pay, withVat }) => amounts.has(pay) || amounts.has(withVat));
+  return rents.flatMap((rent) => {
     const { leases: own, pay } = rent;
-    const charged = others.flatMap((other) => {
-      const line = !found.has(other) && rentLine(other, rent);
-      return line ? { other, line } : [];
-    });
-    if (!charged.length) return [];
-    for (const { other } of charged) found.add(other);
+    const charged = costs.filter((cost) => !found.has(cost.posted) && isRent(cost, rent));
+    const documents = new Map(charged.map(({ posted, line }) => [posted, line]));
+    for (const posted of documents.keys()) found.add(posted);
     // Several may be moved together, or each by itself.
-    const each = own.map((lease) => timesMoved(rentOf([lease], lease.pay)));
-    return charged.slice(Math.max(timesMoved(rent), Math.min(...each))).map(({ other, line }): CloseFinding => {
-      const { no, ref, src } = other;
-      const isNamed = names(other, own[0].ct);
+    const each = own.map((lease) => timesMoved(rentOf(lease)));
+    const moved = Math.max(timesMoved(rent), Math.min(...each));
+    return [...documents].slice(moved).map(([posted, line]): CloseFinding => {
+      const { no, ref, src } = posted;
+      const isNamed = names(posted, own[0].ct);
       const elsewhere = L(
         '. وإن كان لمكان آخر فأضف مؤجره إلى الموردين، واذكر اسمه في البيان',
         '. If it is for another place, add its landlord to the suppliers, and name them in the description',
@@ -124,7 +116,7 @@ export function rentTwice({ month }: { month: string }): CloseFinding[] {
         t:
           L('إيجار قد يكون محسوباً مرتين، بعقده وبمستند آخر: ', 'Rent may count twice, with its lease and another document: ') +
           listed(own.map(({ desc }) => desc)),
-        d: `${ltr(ref || no)} · ${fmt(pay)} ${cur()}. ${wayOut(rent, other, line)}${isNamed ? '' : elsewhere}`,
+        d: `${ltr(ref || no)} · ${fmt(pay)} ${cur()}. ${wayOut(rent, posted, line)}${isNamed ? '' : elsewhere}`,
         go: PLACES[src?.t ?? ''] ?? 'journal',
       };
     });
