@@ -15,28 +15,30 @@ import { itemQty, movesOf, type StockInput } from '../../ledger/stock/stock.ts';
 /** Within how many days somebody else may enter the same receipt again. */
 const AGAIN = 3;
 
-/** Whether a supplier brings goods several times a day, or some of these items every few days. */
+const idsOf = (lines: readonly Readonly<StockDocLine>[]): string[] => [...new Set(lines.map(({ item }) => item))];
+
+const receiptsFrom = (supplier: string | undefined): Readonly<StockDoc>[] =>
+  S.stockDocs.filter(({ kind, status, ct }) => kind === 'grn' && status === 'posted' && ct === supplier);
+
+/** Whether a supplier has brought an item several times a day, or one of these items again within a few days. */
 function comesOften(receipts: readonly Readonly<StockDoc>[], ids: readonly string[]): boolean {
   const last = new Map<string, string>();
-  return receipts
-    .toSorted((a, b) => (a.date < b.date ? -1 : 1))
-    .some(({ date, lines }) => {
-      const items = [...new Set(lines.map(({ item }) => item))];
-      const isSoon = (id: string): boolean =>
-        last.has(id) && daysBetween(last.get(id) ?? '', date) <= (ids.includes(id) ? AGAIN : 0);
-      const again = items.some(isSoon);
-      for (const id of items) last.set(id, date);
-      return again;
-    });
+  for (const { date, lines } of receipts.toSorted((a, b) => (a.date < b.date ? -1 : 1)))
+    for (const id of idsOf(lines)) {
+      const before = last.get(id);
+      if (before && daysBetween(before, date) <= (ids.includes(id) ? AGAIN : 0)) return true;
+      last.set(id, date);
+    }
+  return false;
 }
 
 /** What to ask about a receipt that seems to be entered already: most of the same goods are still there. */
 export function repeatedQuestion({ kind, date, wh, ct, billed, lines }: StockInput): string {
   // Units with other serial numbers are other ones.
   if (kind !== 'grn' || billed || lines.some(({ sns }) => sns?.length)) return '';
-  const ids = [...new Set(lines.map(({ item }) => item))];
+  const ids = idsOf(lines);
   const pieces = (d: Pick<StockInput, 'lines'>, id: string): number => sumQty(d.lines.filter(({ item }) => item === id));
-  const receipts = S.stockDocs.filter((d) => d.kind === 'grn' && d.status === 'posted' && d.ct === ct && d.wh === wh);
+  const receipts = receiptsFrom(ct).filter((receipt) => receipt.wh === wh);
   const same = receipts.findLast(
     (d) =>
       // One of the two may bear the day on which it was entered.
@@ -78,7 +80,7 @@ interface Counted {
  */
 function countedBefore(input: StockInput, warehouse: string): Counted {
   const { date, lines } = input;
-  const ids = [...new Set(lines.map(({ item }) => item))];
+  const ids = idsOf(lines);
   // A first count finds everything, so only papers of earlier days are for the same goods.
   const isRecent = (d: Readonly<StockDoc>): boolean =>
     !!d.countId &&
@@ -97,11 +99,11 @@ function countedBefore(input: StockInput, warehouse: string): Counted {
   );
   for (const id of ids) {
     const found = sum(counts, (count) => change(count, warehouse, id));
-    const own = change(input, warehouse, id);
     const entered = since.map((d) => change(d, warehouse, id)).filter((qty) => qty * found > 0);
-    const isLike = (qty: number): boolean => qty > 0 && qty >= found / 2 && qty <= found * 2;
+    // What other documents have not explained yet.
     const rest = found - sum(entered, (qty) => qty);
-    const isSame = isBefore ? own * rest > 0 && own / rest <= 2 : isLike(own) && !entered.some(isLike);
+    const part = rest * found > 0 ? change(input, warehouse, id) / rest : 0;
+    const isSame = part > 0 && part <= 2 && (isBefore || (found > 0 && part >= 1 / 2));
     if (!isSame) continue;
     const qty = fmtQ(Math.abs(found));
     (found > 0 ? more : less).push(L(`${qty} من ${nm(item(id))}`, `${qty} of ${nm(item(id))}`));
@@ -220,15 +222,14 @@ const isAlwaysFree = (id: string): boolean => broughtIn(id) > 0 && !movesOf(id).
 
 /** Whether all receipts from a supplier had no cost: the goods are on commission, or their bills bring it. */
 function isFreeSupplier({ kind, ct }: StockInput): boolean {
-  const receipts = kind === 'grn' ? S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && d.ct === ct) : [];
+  const receipts = kind === 'grn' ? receiptsFrom(ct) : [];
   return receipts.length > 0 && receipts.every(({ total }) => !total);
 }
 
 /** The goods without a cost. Some pieces may be free beside others that are paid. */
 function withoutCost(incoming: readonly StockDocLine[]): string[] {
   const paid = new Set(incoming.filter(({ cost }) => cost).map(({ item }) => item));
-  const ids = new Set(incoming.map(({ item }) => item));
-  return [...ids].filter((id) => !paid.has(id) && !isAlwaysFree(id));
+  return idsOf(incoming).filter((id) => !paid.has(id) && !isAlwaysFree(id));
 }
 
 function freeText(ids: readonly string[], { kind, countId }: StockInput): string {
