@@ -57,41 +57,34 @@ export const missingRecords = (months: Months): CommonDays =>
 
 const isUnmarked = (day: DayStatus): boolean => day.st === '';
 
-/** The days that most employees lack, such as a forgotten holiday, or those before the company had a clock. */
-const daysMostLack = (months: Months): string[] => commonDays(months, isUnmarked, (recorded) => !recorded.length).dates;
-
-/** The past days without a record of each employee who usually has one, without common ones and weekdays on which the employee never works. */
-function daysLacked(months: Months, today: string, common = daysMostLack(months)): Map<Employee, string[]> {
-  const lacked = new Map<Employee, string[]>();
-  for (const [employee, days] of months) {
-    const present = [...days].flatMap(([date, day]) => (day.st === 'P' ? date : []));
-    const weekdays = new Set(present.map(dow));
-    const isMissing = (date: string): boolean => date < today && weekdays.has(dow(date)) && !common.includes(date);
-    const missing = [...days].flatMap(([date, day]) => (isUnmarked(day) && isMissing(date) ? date : []));
-    if (missing.length < present.length) lacked.set(employee, missing);
-  }
-  return lacked;
+interface Lacked {
+  /** The past days without a record, but those that most employees lack, and weekdays on which the employee never works. */
+  unmarked: string[];
+  /** Those of them on which the employee may have been absent. */
+  absent: string[];
 }
 
-/**
- * The days that an employee lacked on weekdays on which he mostly works. None when he has worked as many days on other weekdays:
- * colleagues swap their days off.
- */
-function withoutSwaps(
-  lacked: readonly string[],
-  month: Iterable<[string, DayStatus]>,
-  today: string,
-  common: readonly string[],
-): string[] {
-  const days = [...month].filter(([date]) => date < today && !common.includes(date));
-  // How many more of each weekday were worked than free.
-  const balance = [0, 0, 0, 0, 0, 0, 0];
-  for (const [date, { st }] of days)
-    if (st === 'P' || st === 'W' || !st) balance[dow(date)] = (balance[dow(date)] ?? 0) + (st === 'P' ? 1 : -1);
-  const isWorkday = (date: string): boolean => (balance[dow(date)] ?? 0) >= 0;
-  const missing = lacked.filter(isWorkday);
-  const swapped = days.filter(([date, day]) => day.st === 'P' && !day.ot && !isWorkday(date));
-  return missing.length > swapped.length ? missing : [];
+/** The days that each employee lacks, if there are usually records. */
+function daysLacked(months: Months, today: string): Map<Employee, Lacked> {
+  const common = commonDays(months, isUnmarked, (recorded) => !recorded.length).dates;
+  const lacked = new Map<Employee, Lacked>();
+  for (const [employee, month] of months) {
+    // Leave, holidays and days before the hire date say nothing about the usual days off.
+    const days = [...month].filter(([date, { st }]) => date < today && ['P', 'W', ''].includes(st) && !common.includes(date));
+    const present = days.flatMap(([date, { st }]) => (st === 'P' ? date : []));
+    const weekdays = new Set(present.map(dow));
+    const unmarked = days.flatMap(([date, day]) => (isUnmarked(day) && weekdays.has(dow(date)) ? date : []));
+    if (unmarked.length >= present.length) continue;
+    // How many more of each weekday were worked than free.
+    const balance = [0, 0, 0, 0, 0, 0, 0];
+    for (const [date, { st }] of days) balance[dow(date)] = (balance[dow(date)] ?? 0) + (st === 'P' ? 1 : -1);
+    const isWorkday = (date: string): boolean => (balance[dow(date)] ?? 0) >= 0;
+    const absent = unmarked.filter(isWorkday);
+    // Colleagues swap their days off. Who works overtime doesn't.
+    const swapped = days.filter(([date, day]) => day.st === 'P' && !day.ot && !isWorkday(date));
+    lacked.set(employee, { unmarked, absent: absent.length > swapped.length ? absent : [] });
+  }
+  return lacked;
 }
 
 /**
@@ -99,18 +92,18 @@ function withoutSwaps(
  * did in the month before, which was paid: they work at home, or their days off rotate. So may those who lacked several then.
  */
 export function unmarkedDays(d: CompanyData, months: Months, period: string, today: string): { emp: string; dates: string[] }[] {
-  const common = daysMostLack(months);
-  const lacked = daysLacked(months, today, common);
-  const found = [...lacked].filter(([, dates]) => dates.length);
-  if (!found.length || 3 * found.length >= 2 * lacked.size) return [];
+  const countOf = (lacked: Map<Employee, Lacked>): number =>
+    [...lacked.values()].filter(({ unmarked }) => unmarked.length).length;
+  const lacked = daysLacked(months, today);
+  const count = countOf(lacked);
+  if (!count || 3 * count >= 2 * lacked.size) return [];
   const before = daysLacked(daysByEmployee(d, [...months.keys()], ymAdd(period, -1), today), today);
-  const lackedBefore = [...before.values()].filter((dates) => dates.length).length;
-  if (lackedBefore > 1 && 3 * lackedBefore >= before.size) return [];
-  const isUsual = (employee: Employee): boolean => (before.get(employee)?.length ?? 0) > 1;
-  return found
-    .filter(([employee]) => !isUsual(employee))
-    .map(([employee, dates]) => ({ emp: employee.id, dates: withoutSwaps(dates, months.get(employee) ?? [], today, common) }))
-    .filter(({ dates }) => dates.length);
+  const countBefore = countOf(before);
+  if (countBefore > 1 && 3 * countBefore >= before.size) return [];
+  const isUsual = (employee: Employee): boolean => (before.get(employee)?.unmarked.length ?? 0) > 1;
+  return [...lacked].flatMap(([employee, { absent }]) =>
+    absent.length && !isUsual(employee) ? { emp: employee.id, dates: absent } : [],
+  );
 }
 
 /** In minutes. */
