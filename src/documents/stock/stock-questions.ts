@@ -7,6 +7,7 @@ import { fmt, fmtQ, sum, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { isResult } from '../../ledger/posting/closings.ts';
 import { comesIn, lineMoves } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
+import { quantitiesOf } from '../../ledger/stock/awaited-goods.ts';
 import { usualCost } from '../../ledger/stock/last-cost.ts';
 import { itemQty, movesOf, type StockInput } from '../../ledger/stock/stock.ts';
 
@@ -16,6 +17,17 @@ import { itemQty, movesOf, type StockInput } from '../../ledger/stock/stock.ts';
 const AGAIN = 3;
 
 const idsOf = (lines: readonly Readonly<StockDocLine>[]): string[] => [...new Set(lines.map(({ item }) => item))];
+
+/** By how much a document changes the stock of an item in a warehouse. */
+const change = (d: StockInput, warehouse: string, id: string): number =>
+  sumQty(
+    d.lines
+      .filter(({ item }) => item === id)
+      .flatMap((line) => lineMoves(d, line))
+      .filter(({ wh }) => wh === warehouse),
+  );
+
+const quantityOf = (id: string, qty: number): string => L(`${fmtQ(qty)} من ${nm(item(id))}`, `${fmtQ(qty)} of ${nm(item(id))}`);
 
 const receiptsFrom = (supplier: string | undefined): Readonly<StockDoc>[] =>
   S.stockDocs.filter(({ kind, status, ct }) => kind === 'grn' && status === 'posted' && ct === supplier);
@@ -33,18 +45,18 @@ function comesOften(receipts: readonly Readonly<StockDoc>[], ids: readonly strin
 }
 
 /** What to ask about a receipt that seems to be entered already: most of the same goods are still there. */
-export function repeatedQuestion({ kind, date, wh, ct, billed, lines }: StockInput): string {
+export function repeatedQuestion(input: StockInput): string {
+  const { kind, date, wh, ct, billed, lines } = input;
   // Units with other serial numbers are other ones.
   if (kind !== 'grn' || billed || lines.some(({ sns }) => sns?.length)) return '';
   const ids = idsOf(lines);
-  const pieces = (d: Pick<StockInput, 'lines'>, id: string): number => sumQty(d.lines.filter(({ item }) => item === id));
   const receipts = receiptsFrom(ct).filter((receipt) => receipt.wh === wh);
   const same = receipts.findLast(
     (d) =>
       // One of the two may bear the day on which it was entered.
       [d.date, localTime(d.created).slice(0, 10)].some((day) => Math.abs(daysBetween(day, date)) <= AGAIN) &&
       d.lines.every(({ item }) => ids.includes(item)) &&
-      ids.every((id) => pieces(d, id) === pieces({ lines }, id) && itemQty(id, wh) >= pieces(d, id) / 2),
+      ids.every((id) => change(d, wh, id) === change(input, wh, id) && itemQty(id, wh) >= change(d, wh, id) / 2),
   );
   if (!same || comesOften(receipts, ids)) return '';
   return L(
@@ -56,29 +68,12 @@ export function repeatedQuestion({ kind, date, wh, ct, billed, lines }: StockInp
 /** For how many days after a stock count somebody may still enter documents of goods that had moved before. */
 const LATE = 7;
 
-/** By how much a document changes the stock of an item in a warehouse. */
-const change = (d: StockInput, warehouse: string, id: string): number =>
-  sumQty(
-    d.lines
-      .filter(({ item }) => item === id)
-      .flatMap((line) => lineMoves(d, line))
-      .filter(({ wh }) => wh === warehouse),
-  );
-
-interface Counted {
-  date: string;
-  /** The offset account, when it isn't the usual one. */
-  account: string | undefined;
-  more: string[];
-  less: string[];
-}
-
 /**
- * The goods of a document that counts have found or missed in a warehouse before it was entered, and the day of the last count. Those
- * of a document from before that day are likely to be the same. A later one may only bear the day on which it was entered: then goods
- * that come in are taken for the same when there are about as many, and only once.
+ * What to ask about goods of a document that counts have found or missed in a warehouse before it was entered. Those of a document
+ * from before the last count are likely to be the same. A later one may only bear the day on which it was entered: then goods that
+ * come in are taken for the same when there are about as many.
  */
-function countedBefore(input: StockInput, warehouse: string): Counted {
+function countedQuestion(input: StockInput, warehouse: string): string {
   const { date, lines } = input;
   const ids = idsOf(lines);
   // A first count finds everything, so only papers of earlier days are for the same goods.
@@ -90,13 +85,13 @@ function countedBefore(input: StockInput, warehouse: string): Counted {
     daysBetween(d.date, date) <= LATE;
   const counts = S.stockDocs.filter((d) => isRecent(d) && ids.some((id) => change(d, warehouse, id)));
   const last = counts.at(-1);
-  const [more, less]: [string[], string[]] = [[], []];
-  if (!last) return { date, account: undefined, more, less };
+  if (!last) return '';
 
   const isBefore = date < last.date || !!last.adjAcc;
   const since = S.stockDocs.filter(
     (d) => d.kind !== 'adj' && d.status === 'posted' && d.created > last.created && (!isBefore || d.date < last.date),
   );
+  const [more, less]: [string[], string[]] = [[], []];
   for (const id of ids) {
     const found = sum(counts, (count) => change(count, warehouse, id));
     const entered = since.map((d) => change(d, warehouse, id)).filter((qty) => qty * found > 0);
@@ -104,33 +99,32 @@ function countedBefore(input: StockInput, warehouse: string): Counted {
     const rest = found - sum(entered, (qty) => qty);
     const part = rest * found > 0 ? change(input, warehouse, id) / rest : 0;
     const isSame = part > 0 && part <= 2 && (isBefore || (found > 0 && part >= 1 / 2));
-    if (!isSame) continue;
-    const qty = fmtQ(Math.abs(found));
-    (found > 0 ? more : less).push(L(`${qty} من ${nm(item(id))}`, `${qty} of ${nm(item(id))}`));
+    if (isSame) (found > 0 ? more : less).push(quantityOf(id, Math.abs(found)));
   }
-  return { date: last.date, account: last.adjAcc, more, less };
-}
-
-/** What to ask about goods that a count has found or missed before their document was entered: they would come in or leave again. */
-export function foundQuestion(input: StockInput): string {
-  if (input.kind === 'adj') return '';
-  const places = [input.wh, input.wh2].flatMap((warehouse) => (warehouse ? countedBefore(input, warehouse) : []));
-  return places
-    .flatMap(({ date, account, more, less }) => [
-      more.length &&
-        L(
-          `وجد الجرد بتاريخ ${ltr(date)} أكثر مما في الدفاتر: ${listed(more)}. إذا كانت الزيادة من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد${account ? ` حسابها المقابل ${accLabel(account)}` : ''}. هل تريد الترحيل؟`,
-          `The count of ${date} found more than the books had: ${listed(more)}. If that came from these goods, they count twice: take them out with a stock adjustment${account ? ` against ${accLabel(account)}` : ''} after posting. Post it?`,
-        ),
-      less.length &&
-        L(
-          `وجد الجرد بتاريخ ${ltr(date)} أقل مما في الدفاتر: ${listed(less)}. إذا كانت هذه البضاعة قد خرجت قبله فستخرج مرتين: أعدها بتسوية جرد. هل تريد الترحيل؟`,
-          `The count of ${date} found less than the books had: ${listed(less)}. If these goods had left by then, they leave twice: bring them back with a stock adjustment. Post it?`,
-        ),
-    ])
+  const account = last.adjAcc && accLabel(last.adjAcc);
+  const [ar, en] = account ? [` حسابها المقابل ${account}`, ` against ${account}`] : ['', ''];
+  return [
+    more.length &&
+      L(
+        `وجد الجرد بتاريخ ${ltr(last.date)} أكثر مما في الدفاتر: ${listed(more)}. إذا كانت الزيادة من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد${ar}. هل تريد الترحيل؟`,
+        `The count of ${last.date} found more than the books had: ${listed(more)}. If that came from these goods, they count twice: take them out with a stock adjustment${en} after posting. Post it?`,
+      ),
+    less.length &&
+      L(
+        `وجد الجرد بتاريخ ${ltr(last.date)} أقل مما في الدفاتر: ${listed(less)}. إذا كانت هذه البضاعة قد خرجت قبله فستخرج مرتين: أعدها بتسوية جرد. هل تريد الترحيل؟`,
+        `The count of ${last.date} found less than the books had: ${listed(less)}. If these goods had left by then, they leave twice: bring them back with a stock adjustment. Post it?`,
+      ),
+  ]
     .filter(Boolean)
     .join(' ');
 }
+
+/** What to ask about goods that a count has found or missed before their document was entered: they would come in or leave again. */
+export const foundQuestion = (input: StockInput): string =>
+  [input.wh, input.wh2]
+    .map((warehouse) => (warehouse && input.kind !== 'adj' ? countedQuestion(input, warehouse) : ''))
+    .filter(Boolean)
+    .join(' ');
 
 /** How many units of an item have come into stock in these books. What a customer has brought back was there before. */
 const broughtIn = (id: string): number =>
@@ -165,8 +159,7 @@ export function firstFound({ kind, date, lines, adjAcc, creditNote, countId }: S
   const isRepacked = !countId && lines.some(({ qty }) => qty < 0);
   if (kind !== 'adj' || creditNote || isRepacked || (offset && !isResult(offset))) return [];
   // Units with serial numbers and lots have a line each, and what is only in another bin has two.
-  const totals = new Map<string, number>();
-  for (const { item, qty } of lines) totals.set(item, (totals.get(item) ?? 0) + qty);
+  const totals = quantitiesOf(lines);
   const found = lines.filter(({ item, qty }) => qty > 0 && (totals.get(item) ?? 0) > broughtIn(item));
   const isAsked = found.length > 0 && isBeforeBooks(addDays(date, -FIRST_DAYS)) && (!!countId || !hasOwnProduce());
   return isAsked ? found : [];
@@ -174,10 +167,9 @@ export function firstFound({ kind, date, lines, adjAcc, creditNote, countId }: S
 
 /** What to ask about goods that never came in: what was there before the books began is no profit. */
 export function openingQuestion(input: StockInput): string {
-  const found = new Map<string, number>();
-  for (const { item, qty } of firstFound(input)) found.set(item, (found.get(item) ?? 0) + qty);
+  const found = quantitiesOf(firstFound(input));
   if (!found.size) return '';
-  const names = listed([...found].map(([id, qty]) => L(`${fmtQ(qty)} من ${nm(item(id))}`, `${fmtQ(qty)} of ${nm(item(id))}`)));
+  const names = listed([...found].map(([id, qty]) => quantityOf(id, qty)));
   const account = accLabel(role('opening'));
   const [ar, en] = input.countId
     ? [

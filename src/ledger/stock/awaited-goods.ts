@@ -313,7 +313,7 @@ export function accountOfGoods(d: Pick<StockDoc, 'kind' | 'date' | 'ct' | 'lines
 }
 
 /** The quantities of items. Goods of several lots or bins have a line for each. */
-function quantitiesOf(lines: readonly Stored<{ item?: string; qty: number }>[]): Map<string, number> {
+export function quantitiesOf(lines: readonly Stored<{ item?: string; qty: number }>[]): Map<string, number> {
   const quantities = new Map<string, number>();
   for (const { item = '', qty } of lines) quantities.set(item, (quantities.get(item) ?? 0) + qty);
   return quantities;
