@@ -238,26 +238,24 @@ function receivedBefore(
   goods: readonly BillLine[],
   value: number,
 ): Readonly<StockDoc>[] {
-  // Storekeepers may not know the cost. Other goods without one are samples.
-  const isLike = ({ total, lines }: Readonly<StockDoc>): boolean =>
-    total ? isAbout(total, value) : isAbout(sumQty(lines), sumQty(goods));
+  // Storekeepers may not know the cost: then the pieces are compared.
+  const isFor = (receipts: readonly Readonly<StockDoc>[]): boolean => {
+    const received = sum(receipts, ({ total }) => total);
+    const pieces = sumQty(receipts.flatMap(({ lines }) => lines));
+    return received ? isAbout(received, value) : isAbout(pieces, sumQty(goods));
+  };
   const since = addDays(date, -LATE);
+  // Other goods without a cost are samples.
   const receipts = unbilledDocs('grn').filter(
-    (receipt) => receipt.ct === ct && receipt.date >= since && (receipt.total > 0 || isLike(receipt)),
+    (receipt) => receipt.ct === ct && receipt.date >= since && (receipt.total > 0 || isFor([receipt])),
   );
   const items = goods.map(billedItem);
   const named = receipts.filter(({ lines }) => lines.some(({ item }) => items.includes(item)));
   if (!named.length && items.every(Boolean)) return [];
   const likely = named.length ? named : receipts;
-  const alone = likely.filter(isLike);
-  if (alone.length) return alone;
+  const alone = likely.filter((receipt) => isFor([receipt]));
   // The bill of a month is often typed when goods of the next one are here, too.
-  const isTogether = (group: readonly Readonly<StockDoc>[]): boolean =>
-    isAbout(
-      sum(group, ({ total }) => total),
-      value,
-    );
-  return [likely.filter((receipt) => receipt.date <= date), likely].find(isTogether) ?? [];
+  return alone.length ? alone : ([likely.filter((receipt) => receipt.date <= date), likely].find(isFor) ?? []);
 }
 
 /** The question about a typed bill whose goods are in stock already: on an inventory account, they would count twice. */

@@ -16,7 +16,7 @@ import { itemAccs } from '../posting/item-accounts.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { REVERSAL } from '../posting/reversal.ts';
 import { comesIn, countedValue, lineMoves, stockLines } from '../posting/stock-entry.ts';
-import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
+import type { Bill, StockDoc, StockDocLine, StockMove, Tracking, Voucher } from '../records.ts';
 import { accountOfGoods, goodsAccounts, goodsLines, nextReceipt, roundingOf } from './awaited-goods.ts';
 import { withDeliveries } from './former-returns.ts';
 import { averageOf, issueValue, presentCost, valueToAdd } from './issue-value.ts';
@@ -136,6 +136,18 @@ export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
 /** For how many days a first count may go on while goods come in, leave and are moved. */
 const EVENINGS = 3;
 
+/** Whether something was bought on some of these accounts before a day. */
+function isBought(accounts: string[], before = NO_END): boolean {
+  const isBilled = (document: Readonly<Bill>): boolean =>
+    document.status === 'approved' && !document.opening && document.date < before && goodsLines(document, accounts).length > 0;
+  const isPaid = ({ status, kind, date, counterAcc = '', lines = [] }: Readonly<Voucher>): boolean =>
+    status === 'posted' &&
+    kind === 'pay' &&
+    date < before &&
+    [counterAcc, ...lines.map(({ acc }) => acc)].some((acc) => accounts.includes(acc));
+  return S.bills.some(isBilled) || S.vouchers.some(isPaid);
+}
+
 /**
  * The account for goods that a first count finds: they were there when the books began, and no profit. None when it is the
  * usual one.
@@ -143,21 +155,6 @@ const EVENINGS = 3;
 export function countedAgainst(): string | undefined {
   const account = openBooks.role('opening');
   const since = addDays(todayISO(), -EVENINGS);
-  const isBought = (accounts: string[], before = NO_END): boolean =>
-    S.bills.some(
-      (document) =>
-        document.status === 'approved' &&
-        !document.opening &&
-        document.date < before &&
-        goodsLines(document, accounts).length > 0,
-    ) ||
-    S.vouchers.some(
-      ({ status, kind, date, counterAcc = '', lines = [] }) =>
-        status === 'posted' &&
-        kind === 'pay' &&
-        date < before &&
-        [counterAcc, ...lines.map(({ acc }) => acc)].some((acc) => accounts.includes(acc)),
-    );
   // A count finds what is left of goods that were bought as costs.
   if (isBought(S.accounts.flatMap(({ code, direct }) => (direct ? descendants(code) : [])))) return undefined;
 
