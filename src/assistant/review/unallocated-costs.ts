@@ -15,20 +15,18 @@ export function unallocatedCosts({ end }: { end: string }): CloseFinding[] {
   if (waiting <= halfUnit()) return [];
   const label = accLabel(account);
   const isAtSea = unreceivedBills(end).some(({ id }) => !goodsOf(id).length);
+  const advice = isAtSea
+    ? L('وزّعها عند وصول البضاعة', 'Allocate them once the goods are here')
+    : L('وزّعها على سندات استلام بضاعتها', 'Allocate them to the receipts of these goods');
   return [
     {
       id: 'landed',
       sev: isAtSea ? 'info' : 'warn',
       t: `${L('تكاليف استيراد لم تُوزَّع على البضاعة: ', 'Import costs not allocated to the goods: ')}${fmt(waiting)} ${cur()}`,
-      d: isAtSea
-        ? L(
-            `هي على حساب ${label}، خارج المخزون وتكلفة المبيعات. وزّعها عند وصول البضاعة`,
-            `They wait on ${label}, in neither the stock nor the cost of sales. Allocate them once the goods are here`,
-          )
-        : L(
-            `هي على حساب ${label}، خارج المخزون وتكلفة المبيعات. وزّعها على سندات استلام بضاعتها`,
-            `They wait on ${label}, in neither the stock nor the cost of sales. Allocate them to the receipts of these goods`,
-          ),
+      d: L(
+        `هي على حساب ${label}، خارج المخزون وتكلفة المبيعات. ${advice}`,
+        `They wait on ${label}, in neither the stock nor the cost of sales. ${advice}`,
+      ),
       go: 'landed',
     },
   ];

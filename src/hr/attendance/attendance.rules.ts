@@ -119,8 +119,9 @@ export function attDays(d: CompanyData, employee: Employee, period: string, toda
   const presence = (day: AttendanceDay, date: string, start?: number, end?: number): (number | undefined)[] => {
     const [came, out, replaced] = [day.in, day.out, day.replacedIn].map(mins);
     const isNearStart = (time: number): boolean => time - (start ?? 0) < (end ?? 1440) - time;
-    const isRepeated = (time = Number.NaN): boolean => Math.abs((out ?? Number.NaN) - time) <= REPEATED;
-    const left = isRepeated(came) || (isRepeated(replaced) && isNearStart(replaced ?? 0)) ? undefined : out;
+    const isOut = (time: number | undefined): time is number =>
+      time !== undefined && out !== undefined && Math.abs(out - time) <= REPEATED;
+    const left = isOut(came) || (isOut(replaced) && isNearStart(replaced)) ? undefined : out;
     const single = came ?? left ?? 0;
     const isSingle = (came === undefined) !== (left === undefined) && !(day.in && date === today);
     if (!isSingle || start === undefined || end === undefined) return [came, left];
