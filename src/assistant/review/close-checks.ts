@@ -610,11 +610,7 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
         ['مورد برصيد مدين', 'موردان برصيد مدين', '# موردون برصيد مدين', '# مورداً برصيد مدين'],
         ['1 supplier with a debit balance', '# suppliers with a debit balance'],
       ),
-      d:
-        L(
-          'دفعات مقدمة، أو مدفوعات لم تُدخل فواتيرها بعد فتكلفتها ناقصة: ',
-          'Advances, or payments whose bill is still missing, and with it the cost: ',
-        ) + listed(suppliers.slice(0, 4)),
+      d: listed(suppliers.slice(0, 4)),
       go: 'suppliers',
     });
   return findings;
