@@ -23,28 +23,38 @@ export const mentions = (text: string, ct: string): boolean => hasOneOf(plainNam
 
 /**
  * Finds the payments that name a supplier: those with the whole name, and all, as banks leave words out or write others between them.
- * Notes in brackets are no part of a name. Each text is read once, as the same payments are searched for many suppliers.
+ * Two words of the name are enough when something else tells that it is meant. Notes in brackets are no part of a name. Each text is
+ * read once, as the same payments are searched for many suppliers.
  */
-export function searchBySupplier(): (payments: readonly Payment[], ct: string) => [whole: Payment[], all: Payment[]] {
+export function searchBySupplier(): (
+  payments: readonly Payment[],
+  ct: string,
+  isLikely?: boolean,
+) => [whole: Payment[], all: Payment[]] {
   const suppliers = S.contacts.filter(({ kind }) => kind === 'supplier');
   const names = completed(namesOf(suppliers.map(({ id, ar, en }) => ({ id, ar: withoutNotes(ar), en: withoutNotes(en) }))));
   const written = new Phrases<string>();
   // Phrases have three letters at least: a shorter name has to stand alone.
   for (const { id } of suppliers) for (const name of plainNames(id)) written.add(name.length < 3 ? ` ${name} ` : name, id);
 
-  const known = new Map<Payment, { plain: string; named: ReadonlySet<string> }>();
+  const known = new Map<Payment, { text: string; plain: string; named: ReadonlySet<string> }>();
   const read = (payment: Payment) => {
     const earlier = known.get(payment);
     if (earlier) return earlier;
-    const text = `${payment.payee ?? ''} ${payment.memo ?? ''}`;
-    const plain = ` ${plainName(text)} `;
-    const found = { plain, named: new Set([...written.in(plain), ...partiesIn(bNorm(text), names).map(({ id }) => id)]) };
+    const words = `${payment.payee ?? ''} ${payment.memo ?? ''}`;
+    const [text, plain] = [bNorm(words), ` ${plainName(words)} `];
+    const found = { text, plain, named: new Set([...written.in(plain), ...partiesIn(text, names).map(({ id }) => id)]) };
     known.set(payment, found);
     return found;
   };
-  return (payments, ct) => {
+  return (payments, ct, isLikely = false) => {
     const whole = [...plainNames(ct), ...plainNames(ct, withoutNotes)];
-    const all = payments.filter((payment) => read(payment).named.has(ct));
+    const own = isLikely ? names.names.filter(({ party }) => party.id === ct) : [];
+    const all = payments.filter((payment) => {
+      const { text, named } = read(payment);
+      const hasTwo = (words: readonly string[]): boolean => words.filter((word) => text.includes(word)).length > 1;
+      return named.size ? named.has(ct) : own.some(({ words }) => hasTwo(words));
+    });
     return [all.filter((payment) => hasOneOf(read(payment).plain, whole)), all];
   };
 }

@@ -31,6 +31,8 @@ function found(): string[] {
 test.each([
   ['with the whole name', 'Saeed Mansoor Est', 'TRANSFER TO SAEED MANSOOR EST', 25, ['1 bad']],
   ['with a middle name and without "Est"', 'Saeed Mansoor Est', 'TRANSFER TO SAEED AHMED MANSOOR', 25, ['1 warn']],
+  ['without the word of the trade', 'Noora Al Hashmi Catering', 'TRF NOORA ALI SAIF AL HASHMI', 25, ['1 warn']],
+  ['with one word of the name', 'Noora Al Hashmi Catering', 'TRF NOORA ALI SAIF', 25, []],
   ['to a supplier with a note', 'Saeed Mansoor Est (Dammam)', 'SAEED MANSOOR EST', 25, ['1 bad']],
   ['to a supplier whose name is in brackets', 'Est (Mansoor)', 'TRANSFER TO NORTHERN ESTATES', 25, []],
   ['to another supplier with a similar name', 'Blue Palm Trading', 'TRANSFER TO BLUE PALM CATERING', 25, []],

@@ -104,7 +104,7 @@ export function paidAndBilled({ month, bySupplier, isInMonth, totals }: Month): 
     return unpaid.flatMap((each): CloseFinding[] => {
       const { bill, left, isWhole } = each;
       const equal = paymentsOf(S.vouchers, String(left));
-      const [surely = [], perhaps = []] = search(equal, ct).map((named, way) => {
+      const [surely = [], perhaps = []] = search(equal, ct, true).map((named, way) => {
         const near = nearby[way] ?? [];
         if (way > 0 && near.length > FEW) return [];
         const equalBills = named.length ? bills.filter((other) => other !== bill && totals(other).total === left) : [];
