@@ -65,7 +65,7 @@ export function repeatedQuestion(input: StockInput): string {
   );
 }
 
-/** For how many days after a stock count somebody may still enter documents of goods that had moved before. */
+/** For how many days after a stock count documents from before it may still be entered. */
 const LATE = 7;
 
 /**
@@ -138,7 +138,7 @@ const broughtIn = (id: string): number =>
 /** For how many days after the books began somebody may still find goods that were there before. */
 const FIRST_DAYS = 60;
 
-/** How many times an item comes in by adjustments when they are for a shop's own produce. */
+/** An item that has come in by this many adjustments is the company's own produce. */
 const HARVESTS = 3;
 
 /** Whether adjustments bring in what the company grows or makes itself. */
@@ -151,7 +151,7 @@ function hasOwnProduce(): boolean {
 }
 
 /**
- * The lines with more goods than ever came in, and not from a supplier, as long as they may have been there when the books began.
+ * The lines of an adjustment or a count with more goods than ever came in, as long as these may have been there when the books began.
  * Goods that are repacked come out of others.
  */
 export function firstFound({ kind, date, lines, adjAcc, creditNote, countId }: StockInput): StockDocLine[] {
@@ -186,7 +186,7 @@ export function openingQuestion(input: StockInput): string {
 /** From how many times its usual cost on a unit may have the cost of a carton. */
 const CARTON = 5;
 
-/** Whether a unit may have the cost of a carton: a first one costs more than it sells for, as a carton may hold but two pieces. */
+/** Whether a unit may have the cost of a carton: many times the usual one or, at first, more than its price. Some hold two pieces. */
 function isCarton({ item: id, cost = 0 }: StockDocLine): boolean {
   const usual = usualCost(id);
   const price = Number(item(id)?.price) || 0;

@@ -80,7 +80,7 @@ function daysLacked(months: Months, today: string): Map<Employee, Lacked> {
     for (const [date, { st }] of days) balance[dow(date)] = (balance[dow(date)] ?? 0) + (st === 'P' ? 1 : -1);
     const isWorkday = (date: string): boolean => (balance[dow(date)] ?? 0) >= 0;
     const absent = unmarked.filter(isWorkday);
-    // Colleagues swap their days off. Who works overtime doesn't.
+    // Days off that were swapped with colleagues. Overtime on a day off is no swap.
     const swapped = days.filter(([date, day]) => day.st === 'P' && !day.ot && !isWorkday(date));
     lacked.set(employee, { unmarked, absent: absent.length > swapped.length ? absent : [] });
   }

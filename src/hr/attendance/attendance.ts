@@ -51,7 +51,7 @@ export const saveDay = operation('saveDay', (employeeId: string, date: string, d
   const isEntered = !!day.in && (day.in !== stored.in || stored.byHr);
   const hasNewOut = !!day.out && day.out !== stored.out;
   const replacedOut = day.out && (stored.replacedOut || (hasNewOut && stored.out));
-  // Who enters a clock-out knows when somebody left, which may be at the time that was noted as the clock-in.
+  // A clock-out that is entered by hand is right, even at the time that was noted as the clock-in.
   const replacedIn = day.in && !hasNewOut && (stored.replacedIn || (day.in !== stored.in && stored.in));
   attSet(employeeId, date, {
     ...day,

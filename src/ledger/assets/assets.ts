@@ -108,8 +108,8 @@ const trialsSince = (date: string): readonly JournalEntry[] =>
   S.entries.filter((entry) => date <= entry.date && isTrialBalance(entry.pending ? { ...entry, status: 'posted' } : entry));
 
 /**
- * Whether an asset brings back the cost of a deleted one with its name or cost. The trial balance had found that one in the register,
- * and left out its cost.
+ * Whether an asset replaces a deleted one with its name or cost that was registered before the trial balance. That had left out the
+ * cost, so the new asset posts it again.
  */
 export function bringsBack({ ar, en, date, cost }: Pick<NewAsset, 'ar' | 'en' | 'date' | 'cost'>): boolean {
   const isAlike = (a: FixedAsset): boolean => a.cost === r2(cost) || (a.ar || a.en) === (ar || en);

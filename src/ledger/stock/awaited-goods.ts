@@ -404,7 +404,7 @@ function shareIn(documents: readonly Stored<StockDoc>[], awaiting: Stored<Sale |
   return Math.abs(pieces) <= SAME_QTY ? 'all' : value > 0 || pieces > 0 ? 'some' : undefined;
 }
 
-/** From this part of its billed quantity on, all of an item that is weighed has come in: fish is weighed again at the shop. */
+/** Weighed goods are complete from this part of their billed quantity on: fish is weighed again at the shop. */
 const WEIGHED = 0.9;
 
 /** Whether receipts have brought in all pieces of a bill that names its items. The rest of its value is a difference in price. */
@@ -418,7 +418,7 @@ export function hasAllPieces(document: Stored<Bill>, receipts: readonly Stored<S
   });
 }
 
-/** From this part of its value on, all goods of a bill that doesn't name them have come in. */
+/** Goods that a bill doesn't name are complete from this part of their value on. */
 const WHOLE = 0.8;
 
 /** Whether the rest of a bill is a difference in price, and nothing that is still to come. */

@@ -160,10 +160,10 @@ export function countedAgainst(): string | undefined {
 
   const posted = S.stockDocs.filter(({ status }) => status === 'posted');
   const isFound = ({ opening, adjAcc }: Readonly<StockDoc>): boolean => !!opening || adjAcc === account;
-  // The first count alone matters: a shop that counts every night would never end it.
+  // Only the first one matters: a shop that counts every night would never end its first count.
   const first = posted.find(isFound);
   if (first && first.created >= since) return account;
-  // What has moved longer ago says that this is a later count, which finds what was bought without a receipt.
+  // After older moves or purchases, a count finds what was bought without a receipt.
   const isNew = posted.every((d) => isFound(d) || d.date >= since) && !isBought(goodsAccounts(), since);
   return isNew ? account : undefined;
 }

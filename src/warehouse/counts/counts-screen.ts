@@ -397,9 +397,17 @@ function buttons(count: Count): Html {
 
 /** The open question, which stays while others work, unless that changes it. */
 function openQuestion(count: Count): Html {
-  const place = document.getElementById('cn_question');
+  const place = UI.cntQuestion && document.getElementById('cn_question');
   return place && UI.cntQuestion === countQuestion(count, v('cn_date')) ? markupOf(place) : NONE;
 }
+
+/** What stands above the differences until they are posted. */
+const reviewNotes = (count: Count, rows: readonly CountRow[], withBook: boolean): Html => html`
+  ${dateField(count)}
+  <div id="cn_question">${openQuestion(count)}</div>
+  ${withBook && unscannedNote(rows)}
+  ${withBook && openingNote(count, rows)}
+`;
 
 export function countView(): ViewResult {
   const count = cntOf(UI.cnt);
@@ -417,8 +425,7 @@ export function countView(): ViewResult {
       <div class="${isOpen ? 'scans' : 'review'}">
         ${head(count)}
         ${isOpen && html`${scanBar(count)}${pendingScan(count)}`}
-        ${count.status === 'review' && html`${dateField(count)}<div id="cn_question">${!!UI.cntQuestion && openQuestion(count)}</div>`}
-        ${count.status === 'review' && withBook && html`${unscannedNote(rows)}${openingNote(count, rows)}`}
+        ${count.status === 'review' && reviewNotes(count, rows, withBook)}
         ${withBook && figures(count, rows, scans)}
         ${isOpen ? html`<div class="cols main-side">${latestScans(scans)}${table}</div>` : table}
       </div>
