@@ -19,9 +19,6 @@ import type { CloseFinding } from './close-finding.ts';
 
 /** Money that came back from suppliers. Until their credit note is entered, the purchase stays a cost, or its goods in stock. */
 
-/** The part of a refund that exchange differences may leave on the supplier's account. */
-const ROUNDING = 0.02;
-
 interface Refund {
   no: string;
   date: string;
@@ -68,7 +65,7 @@ function owedFor(ct: string, { refunds, credited, opening }: ByHand): number {
   const left = r2(total(refunds) - credited);
   const owed = -(supplierAccounts().get(ct)?.onAccount ?? 0);
   // The opening balance may have been paid since.
-  return [owed, r2(owed - opening)].find((amount) => amount > left * ROUNDING && amount <= left * (1 + ROUNDING)) ?? 0;
+  return [owed, r2(owed - opening)].find((amount) => amount > 0 && amount <= left) ?? 0;
 }
 
 /** How to enter the credit note for a refund that stands on an account. */

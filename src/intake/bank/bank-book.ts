@@ -60,8 +60,8 @@ export function leftOf(account: string, item: BankBookItem, taken: ReadonlyMap<s
   const used = taken.get(amountKey(account, entry.id, amt));
   if (!used) return item;
   // Of equal amounts, such as salaries, lines take the first ones.
-  const before = linesOf(entry, account, amt).findIndex((equal) => equal === line);
-  const left = r2(amt * (1 + Math.max(0, before)) - used);
+  const before = line ? linesOf(entry, account, amt).indexOf(line) : 0;
+  const left = r2(amt * (before + 1) - used);
   if (left * amt <= 0) return undefined;
   return Math.abs(left) < Math.abs(amt) ? { ...item, amt: left, of: amt } : item;
 }

@@ -166,7 +166,7 @@ export function takenBy(line: Readonly<BankLine>): readonly Readonly<BankPart>[]
 
 /** The lines with which an entry moves an amount on an account. Equal salaries have one each. */
 export const linesOf = (entry: Readonly<JournalEntry> | undefined, account: string, amount: number): readonly JournalLine[] =>
-  entry?.lines.filter(({ acc, dr, cr }) => acc === account && r2(dr - cr) === amount) ?? [];
+  entry?.lines.filter(({ acc, dr, cr }) => acc === account && r2((dr || 0) - (cr || 0)) === amount) ?? [];
 
 /** Whether an entry has the amount on an account of which a line takes a part. */
 export const holds = (

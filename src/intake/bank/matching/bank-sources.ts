@@ -107,8 +107,7 @@ const fromNameOrAmount: Source = ({ line, text }, { sideOf, credits }) => {
   }
   const [only, ...others] = sameAmount;
   // A refund names a customer, and is no payment to a supplier who is owed as much.
-  const mayBeRefund = (): boolean => partiesIn(text, credits).some(({ id }) => credits.left.has(id));
-  if (!only || others.length || mayBeRefund()) return undefined;
+  if (!only || others.length || partiesIn(text, credits).length) return undefined;
   return {
     kind,
     ct: only.document.ct,

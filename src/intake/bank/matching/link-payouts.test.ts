@@ -61,4 +61,7 @@ test.each([
   for (const line of S.bankLines) if (line.sug) bPost(line);
   // The last receipt is still on its way.
   expect([bal(BANK) + (isApart ? bal(account) : 0), bal(role('bank_chg')), checkBooks(S)]).toEqual([1861, 39, []]);
+  // The others are paid out once.
+  const again = newLines(BANK, [{ date: '2026-07-21', desc: 'FROM LUMINA 9', ref: '', amt: 973 }]);
+  expect([...completed(suggestionsFor(again)).values()]).toEqual([null]);
 });

@@ -33,6 +33,7 @@ test.each<[what: string, payments: [date: string, text: string, amount: number][
     ],
     [INSURANCE, INSURANCE, undefined],
   ],
+  ['one of two months', [['2026-06-15', 'GPSSA 8871', 1350]], [INSURANCE]],
   ['both months in one sum', [['2026-06-15', 'TRANSFER 55121', 2700]], [INSURANCE]],
   ['before it is owed', [['2026-04-15', 'GPSSA 8871', 1350]], [undefined]],
   [

@@ -11,7 +11,7 @@ import { leftFor, takeFrom } from './account-balances.ts';
 import { anyOf } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import { UNSURE } from './entry-matches.ts';
-import { partiesIn, type ReadLine } from './line-names.ts';
+import type { ReadLine } from './line-names.ts';
 
 /**
  * Social insurance, VAT and zakat, found by their amount: each country has authorities of its own, and banks write their names in many
@@ -56,7 +56,7 @@ function isRegular(line: Readonly<BankLine>, lines: readonly ReadLine[]): boolea
 export function* findTaxes(
   lines: readonly ReadLine[],
   suggestions: ReadonlyMap<string, BankSuggestion | null>,
-  { found, balances, staff }: Context,
+  { found, balances }: Context,
 ): Generator<void, void> {
   const isUnknown = ({ line, text }: ReadLine): boolean =>
     line.amt < 0 && !found.has(line.id) && !suggestions.get(line.id) && !OTHER_WAYS.test(text) && !namesCards(text);
@@ -71,14 +71,14 @@ export function* findTaxes(
   const vatPaid = balances.get(openBooks.role('vat_pay') ?? '') ?? new Map<string, number>();
   const isUnsettled = ({ date, amt }: Readonly<BankLine>): boolean =>
     toSettle.get(date) === -amt && ![...vatPaid.values()].some((paid) => r2(paid) === -amt);
-  for (const { line, text } of payments) {
+  for (const { line } of payments) {
     yield;
     const role = TAX_ROLES.find(
       (name) => isOwed(line, balances, openBooks.role(name) ?? '') || (name === 'vat_pay' && isUnsettled(line)),
     );
     const account = accountOf(role && openBooks.role(role));
     // Social insurance is the same each month.
-    if (!role || !account || partiesIn(text, staff).length || (role !== 'gosi_pay' && isRegular(line, lines))) continue;
+    if (!role || !account || (role !== 'gosi_pay' && isRegular(line, lines))) continue;
     takeFrom(balances, account.code, line);
     found.set(line.id, {
       kind: KINDS[role],
