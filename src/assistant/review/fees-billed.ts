@@ -19,7 +19,7 @@ import type { CloseFinding } from './close-finding.ts';
 /** By how much the bill of a month may differ: statements don't begin and end with it. */
 const DIFFERENCE = 0.15;
 /** How many days a bill for a single payout may be apart from it. */
-const DAYS = 3;
+const DAYS_FROM_PAYOUT = 3;
 
 /** Whether a payment enters what was kept from payouts: of the till's card sales, of payments by link, or of invoices paid by card. */
 export function isKeptFee({ kind, status, ct, method, bankLine }: Readonly<Voucher>): boolean {
@@ -56,7 +56,7 @@ function commissionOn(bill: Readonly<Bill>, others: readonly Readonly<Bill>[], f
   if (!charged.length) return 0;
   const month = ymOf(bill.date);
   const kept = [month, ymAdd(month, -1)].map((each) => keptFor(each, fees));
-  const near = fees.filter(({ date }) => Math.abs(daysBetween(date, bill.date)) <= DAYS).map(({ amount }) => amount);
+  const near = fees.filter(({ date }) => Math.abs(daysBetween(date, bill.date)) <= DAYS_FROM_PAYOUT).map(({ amount }) => amount);
   const isKept = (amount: number): boolean =>
     near.includes(amount) || kept.some((fee) => Math.abs(fee - amount) <= fee * DIFFERENCE);
   const earlier = new Set(others.flatMap((other) => (ymOf(other.date) === month ? [] : chargesOf(other))));

@@ -4,6 +4,7 @@ import { payerIn } from '../../intake/bank/bank-keywords.ts';
 import { bRecData } from '../../intake/bank/bank-reconciliation.ts';
 import { CARD_ROLE } from '../../intake/bank/card-sales.rules.ts';
 import { addTo } from '../../intake/bank/matching/line-names.ts';
+import { DAYS_TO_PAYOUT } from '../../intake/bank/matching/link-payouts.ts';
 import { readOnce } from '../../kernel/read-once.ts';
 import { S } from '../../kernel/state.ts';
 import { L, ltr } from '../../kernel/texts.ts';
@@ -23,9 +24,8 @@ const DAYS_IN = 7;
 const DAYS_OUT = 14;
 const DAYS_CHEQUE = 31;
 
-/** How many days payments by card and by link may take to reach the bank. Links may be paid out monthly. */
+/** How many days payments by card may take to reach the bank. */
 const DAYS_CARDS = 14;
-const DAYS_LINKS = 45;
 /** The share of card payments that is kept as a commission: by banks, and at most by companies that offer instalments. */
 const USUAL_COMMISSION = 0.04;
 const HIGHEST_COMMISSION = 0.15;
@@ -189,6 +189,6 @@ export function leftOver({ month, end }: { month: string; end: string }): CloseF
   return [
     ...[...accounts].flatMap((account) => notOnStatement(account, month, end)),
     ...onTheWay(CARD_ROLE, DAYS_CARDS, end),
-    ...onTheWay('pay_clear', DAYS_LINKS, end),
+    ...onTheWay('pay_clear', DAYS_TO_PAYOUT, end),
   ];
 }

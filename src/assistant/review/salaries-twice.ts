@@ -14,7 +14,7 @@ import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
 
-/** Salaries that payroll has entered as a cost, and somebody else when they were paid: they stay on salaries payable. */
+/** Salaries that are a cost twice, by payroll and by their payment. What payroll has entered stays on salaries payable. */
 
 /** How many days before the date of their payroll salaries may be paid, also in part as an advance. */
 const DAYS_BEFORE = 31;

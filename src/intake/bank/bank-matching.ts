@@ -132,7 +132,7 @@ function* findEntries(
     if (!items) continue;
     const side = sideOf(line.amt);
     const named = namedIn(read, side);
-    // What somebody sends who still owes money was in no cash box before.
+    // A transfer from a customer who still owes money doesn't come from a cash box.
     if ([...named.parties].some((party) => owes(party, side)) && !isCashDeposit(line.amt, text) && items.every(isFromBox))
       continue;
     addTo(groups, items, { line, named });

@@ -79,8 +79,8 @@ function revenueOf({ date, how }: Readonly<BankLine>): Readonly<Voucher> | undef
 }
 
 /**
- * Whether somebody pays card sales with a line whose text names him. What banks call their own payments is the same for all shops, and not
- * every shop has a till.
+ * Whether a line pays card sales and its text names the payer. The texts of the banks themselves are the same for all shops, also for
+ * those without a till, whose payments are revenue.
  */
 function isForCards({ desc, sug, status }: Readonly<BankLine>): boolean {
   const cards = openBooks.role(CARD_ROLE);

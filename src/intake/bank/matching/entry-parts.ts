@@ -29,7 +29,7 @@ const isForStaff = ({ role, emp }: Partial<Account> = {}): boolean => !!emp || [
 /** What lines are for: a party, cash, salaries, or any others of one day. */
 type Kind = 'party' | 'cash' | 'salary' | 'other';
 
-/** The entries of which lines of each kind may be parts. A cheque is one line. */
+/** Tells for each kind of line whether it may be a part of an entry. The bank shows a cheque as one line. */
 const wholes = (boxes: readonly string[]): Record<Kind, (entry: Readonly<JournalEntry>) => boolean> => ({
   party: (entry) => !chequeOf(entry),
   cash: ({ lines }) => lines.some(({ acc }) => boxes.includes(acc)),
@@ -104,7 +104,7 @@ function* matchParts(
       break;
     }
   }
-  // Something else may have been paid to employees between their salaries, or the next statement has the other salaries.
+  // Employees may have got other payments between their salaries, and some salaries may be on the next statement.
   const amountOf = (parts: readonly Line[]): number => sum(parts, ({ amt }) => amt);
   const paid = lines.filter((line) => !found.has(line) && salaries.has(-line.amt));
   for (const item of paid.length ? items : []) {

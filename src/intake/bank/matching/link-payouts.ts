@@ -18,8 +18,8 @@ import '../../../trading/collecting/payment-links.rules.ts';
 
 /** Finds what the payment gateway pays out for invoices that customers have paid by link: some receipts in a row, less its fee. */
 
-/** The gateway may pay out monthly. */
-const LONGEST = 45;
+/** How many days payments by link may take to reach the bank: some gateways pay out monthly. */
+export const DAYS_TO_PAYOUT = 45;
 const MOST_LISTED = 5;
 
 type Receipt = Readonly<Voucher>;
@@ -48,7 +48,7 @@ function paidOut(
   return [];
 }
 
-/** The receipts in a row that come to a payout and the fees that the gateway has told. */
+/** The receipts in a row that come to a payout and the fees that the gateway has reported. */
 function lessFees(amount: number, waiting: readonly Receipt[]): readonly Receipt[] {
   for (let from = 0; from < Math.min(waiting.length, FEW); from++) {
     const receipts = paidOut(amount, waiting, from, (kept, _, fees) => Math.abs(kept - fees) < halfUnit());
@@ -57,7 +57,7 @@ function lessFees(amount: number, waiting: readonly Receipt[]): readonly Receipt
   return [];
 }
 
-/** The first receipts that come to a payout and a usual fee, where the gateway has told none. */
+/** The first receipts that come to a payout and a usual fee, where the gateway has reported none. */
 const lessUsualFee = (amount: number, waiting: readonly Receipt[]): readonly Receipt[] =>
   paidOut(amount, waiting, 0, (kept, total, fees) => !fees && kept <= total * MOST_KEPT);
 
@@ -103,7 +103,7 @@ export function* findPayouts(lines: readonly ReadLine[], { found, books, balance
   const used = new Set(entriesIn(found));
   const byDay = new Map<string, readonly Receipt[][]>();
   const waitingFor = (line: Readonly<BankLine>): readonly Receipt[][] => {
-    const since = addDays(line.date, -LONGEST);
+    const since = addDays(line.date, -DAYS_TO_PAYOUT);
     const isRecent = ({ date }: Receipt): boolean => date <= line.date && date >= since;
     const atBank = atBanks.filter((receipt) => receipt.method === line.acc && isRecent(receipt));
     return [atBank, heldOf(apart.filter(isRecent), account, line, balances)].map((some) =>
@@ -129,7 +129,7 @@ export function* findPayouts(lines: readonly ReadLine[], { found, books, balance
     if (receipts.length) found.set(line.id, payoutOf(line, receipts));
     else addTo(others, senderOf(line), line);
   }
-  // Some payment comes to the first receipts by chance: all with its text have to.
+  // One payment may come to the first receipts by chance, so all payments with its text have to.
   for (const own of others.values()) {
     yield;
     const payouts = new Map<string, BankSuggestion>();

@@ -88,7 +88,7 @@ const NO_CHEQUE = anyOf('refund reversal reversed pos purchase card استردا
 const NO_DEPOSIT = anyOf('transfer trf cash pos حوالة تحويل نقدي نقدا'.split(' '));
 
 /** From the day on which a customer gives a cheque to the day on which the bank returns it. */
-const LONGEST = 45;
+const DAYS_TO_RETURN = 45;
 
 /** The receipts that a returned cheque may be: the one with its number, or else all of its amount. */
 export function returnedReceipts({ acc, amt, date, desc, ref }: Readonly<BankLine>): readonly Readonly<Voucher>[] {
@@ -101,7 +101,7 @@ export function returnedReceipts({ acc, amt, date, desc, ref }: Readonly<BankLin
       receipt.ct &&
       receipt.amount === -amt &&
       receipt.date <= date &&
-      receipt.date >= addDays(date, -LONGEST) &&
+      receipt.date >= addDays(date, -DAYS_TO_RETURN) &&
       !NO_DEPOSIT.test(textOf(receipt)),
   );
   const numbered = receipts.filter((receipt) => hasCheque(textOf(receipt), chequeIn(text) ?? ''));
