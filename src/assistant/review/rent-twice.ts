@@ -27,12 +27,13 @@ function rentOf(...leases: Rent['leases']): Rent {
   return { leases, pay, withVat: r2(pay * (1 + tax('S').rate / 100)) };
 }
 
-/** A document may be for one lease, for two of a lessor or for all of them. The likeliest come first. */
+/** A document may be for one lease, for any two of a lessor, or for several that follow each other, such as all. */
 const rentsOf = (leases: readonly Readonly<Lease>[]): Rent[] =>
   leases
     .flatMap((lease, at) => {
       const others = leases.slice(at + 1).filter(({ ct }) => ct === lease.ct);
-      return [rentOf(lease), ...others.map((other) => rentOf(lease, other)), rentOf(lease, ...others)];
+      const following = others.map((_, last) => rentOf(lease, ...others.slice(0, last + 1)));
+      return [rentOf(lease), ...others.map((other) => rentOf(lease, other)), ...following];
     })
     .sort((a, b) => a.leases.length - b.leases.length);
 
