@@ -241,7 +241,7 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['import the open invoices of a supplier and its balance', importFile('openinv', OLD_INVOICES), importFile('openinv', 'type,party,date,amount\nsupplier,S-900,2026-06-01,210'), BROUGHT],
   ['import the same opening stock, one with another quantity', importFile('items', OLD_STOCK), importFile('items', OLD_STOCK.replace('5,10', '20,10')), 'The opening stock of Tape in Main warehouse was imported on another device at the same time. Import your file again for the rest'],
   ['import the same balances, one of them corrected', importFile('ob', OLD_BALANCES), importFile('ob', OLD_BALANCES.replace('1102,100', '1102,200')), BROUGHT],
-  ['import a trial balance and its open invoices', importFile('ob', 'account,debit\n1103,70'), importFile('openinv', 'party,invoice_no,date,amount\nC-900,T-1,2026-06-01,70'), BROUGHT],
+  ['import a trial balance and its open invoices', importFile('ob', 'account,debit\n1103,73'), importFile('openinv', 'party,invoice_no,date,amount\nC-900,T-1,2026-06-01,73'), BROUGHT],
   ['import goods and their trial balance', importFile('items', 'code,name,opening_qty,opening_cost\nTAR,Tar,5,10'), importFile('ob', 'account,debit\n1108,500'), BROUGHT],
   ['import balances of different accounts', importFile('ob', 'account,debit\n1103,5'), importFile('ob', 'account,debit\n1201,5'), undefined],
   ['import the same customers', importFile('customers', CUSTOMERS), importFile('customers', CUSTOMERS), undefined],
