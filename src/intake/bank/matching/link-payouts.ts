@@ -13,7 +13,7 @@ import { type AccountBalances, leftFor } from './account-balances.ts';
 import type { Context } from './bank-sources.ts';
 import { entriesIn, UNSURE } from './entry-matches.ts';
 import { FEW } from './entry-sums.ts';
-import { addTo, isNamed, type ReadLine } from './line-names.ts';
+import { addTo, type ReadLine } from './line-names.ts';
 import '../../../trading/collecting/payment-links.rules.ts';
 
 /** Finds what the payment gateway pays out for invoices that customers have paid by link: some receipts in a row, less its fee. */
@@ -85,7 +85,7 @@ function payoutOf({ acc, amt }: Readonly<BankLine>, receipts: readonly Receipt[]
   };
 }
 
-export function* findPayouts(lines: readonly ReadLine[], { found, books, balances, sideOf }: Context): Generator<void, void> {
+export function* findPayouts(lines: readonly ReadLine[], { found, books, balances }: Context): Generator<void, void> {
   const entered = linksAccount() ?? '';
   // Some enter them on the bank account itself.
   const account = books.has(entered) || S.bankStmts.some(({ acc }) => acc === entered) ? '' : entered;
@@ -96,7 +96,7 @@ export function* findPayouts(lines: readonly ReadLine[], { found, books, balance
     !!books
       .get(method)
       ?.get(amount)
-      ?.some(({ entry, of }) => entry.id === je && !of);
+      ?.some(({ entry }) => entry.id === je);
   const atBanks = S.vouchers.filter((receipt) => receipt.payFor && isOpen(receipt)).sort(inDateOrder);
   if (!apart.length && !atBanks.length) return;
 
@@ -121,10 +121,9 @@ export function* findPayouts(lines: readonly ReadLine[], { found, books, balance
   };
 
   const others = new Map<string, Readonly<BankLine>[]>();
-  for (const read of lines) {
+  for (const { line, text } of lines) {
     yield;
-    const { line, text } = read;
-    if (found.has(line.id) || !mayPaySale(line, text) || isNamed(read, sideOf(line.amt))) continue;
+    if (found.has(line.id) || !mayPaySale(line, text)) continue;
     const receipts = find(line, lessFees);
     if (receipts.length) found.set(line.id, payoutOf(line, receipts));
     else addTo(others, senderOf(line), line);
