@@ -348,7 +348,8 @@ export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator
     if (!isNamed(read, side) && partiesIn(text, context.credits).length) return 3;
     return side.byAmount.has(Math.abs(line.amt)) ? 1 : 2;
   };
-  const rest = yield* suggest(read.sort((a, b) => rank(a) - rank(b)));
+  const ranks = new Map(read.map((each) => [each, rank(each)]));
+  const rest = yield* suggest(read.sort((a, b) => (ranks.get(a) ?? 0) - (ranks.get(b) ?? 0)));
   // Of several documents with the amount of a line, only one may be left now.
   const unknown = yield* suggest(rest);
   yield* findPayouts(unknown, context);

@@ -55,9 +55,9 @@ export class Waiting {
     const waiting = new Waiting();
     for (const [account, byAmount] of books) {
       const byKey = new Map<string, Map<string, BankBookItem[]>>();
-      for (const items of byAmount.values())
+      for (const items of byAmount.values()) {
+        yield;
         for (const item of items) {
-          yield;
           const { id, date, src } = item.entry;
           // The bank pays card sales of the till in its own way.
           const isSale = src?.t === 'voucher' && voucher(src.id)?.pos;
@@ -68,6 +68,7 @@ export class Waiting {
             byKey.set(key, days);
           }
         }
+      }
       for (const [key, days] of byKey) waiting.#days.set(key, new Map([...days].map(([date, items]) => [date, groupOf(items)])));
     }
     return waiting;
