@@ -48,9 +48,7 @@ test('people scan a bin and its items, then the differences go for approval', as
   await expect(button(page, 'Reopen')).toHaveCount(0);
 });
 
-test('goods from before the books began are brought in as opening stock, and a count asks what they have cost', async ({
-  page,
-}) => {
+test('a count asks about goods that never came into stock, and what they have cost', async ({ page }) => {
   await openBooks(page, 'counts', {
     change(d) {
       books(d);
@@ -68,19 +66,9 @@ test('goods from before the books began are brought in as opening stock, and a c
   await scan(page, 'LAMP');
   await scan(page, 'CUP-8');
   await button(page, 'Finish & review').click();
-  await expect(page.getByRole('row', { name: /Lamp/ })).toContainText('No cost');
   await button(page, 'Post adjustment').click();
   await expect(page.locator('#cn_question')).toContainText('1 of Lamp never came into stock.');
   // The screen is drawn again, as when others work.
   await page.getByLabel('Differences only').check();
   await expect(page.locator('#cn_question')).toContainText('No cost is entered for Lamp');
-
-  await button(page, 'They were there before the books began').click();
-  await expect(page.getByRole('button', { name: /Offset account 3102/ })).toBeVisible();
-  await button(page, 'Post').click();
-  await expect(page.getByRole('dialog')).toContainText('No cost is entered for Lamp');
-  await page.getByLabel('Unit cost, line 1').fill('80');
-  await button(page, 'Post').click();
-  await button(page, 'Post adjustment').click();
-  await expect(page.locator('#cn_question')).toContainText('brings in the same goods and awaits approval');
 });

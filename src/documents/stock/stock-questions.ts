@@ -154,7 +154,7 @@ function hasOwnProduce(): boolean {
  * The lines of an adjustment or a count with more goods than ever came in, as long as these may have been there when the books began.
  * Goods that are repacked come out of others.
  */
-export function firstFound({ kind, date, lines, adjAcc, creditNote, countId }: StockInput): StockDocLine[] {
+function firstFound({ kind, date, lines, adjAcc, creditNote, countId }: StockInput): StockDocLine[] {
   const offset = acc(adjAcc);
   const isRepacked = !countId && lines.some(({ qty }) => qty < 0);
   if (kind !== 'adj' || creditNote || isRepacked || (offset && !isResult(offset))) return [];

@@ -1,15 +1,12 @@
-import { blankLine } from '../../documents/lines/line-kinds.ts';
 import { printBtns } from '../../documents/places.ts';
-import { stockEditor } from '../../documents/stock/stock-editor.ts';
-import { firstFound, stockQuestion } from '../../documents/stock/stock-questions.ts';
+import { stockQuestion } from '../../documents/stock/stock-questions.ts';
 import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
 import { markupOf } from '../../kernel/morph.ts';
 import { CURU, S, UI } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { localTime, NO_END, todayISO } from '../../ledger/dates.ts';
-import { item as itemById, itemCat, role, sale, stockDoc, wh } from '../../ledger/lookups.ts';
+import { item as itemById, itemCat, sale, stockDoc, wh } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum } from '../../ledger/money.ts';
-import type { StockInput } from '../../ledger/stock/stock.ts';
 import { cur, M, ownOrder, Q } from '../../shell/cells.ts';
 import { asksFirst, confirmed } from '../../shell/dialog.ts';
 import { chk, fld, inp, v } from '../../shell/fields.ts';
@@ -109,34 +106,6 @@ function unscannedNote(rows: readonly CountRow[]): Html | false {
       </p>
     `
   );
-}
-
-/** The adjustment that a count would post now. */
-const expected = (count: Count, rows: readonly CountRow[], date = todayISO()): StockInput =>
-  adjustmentOf(count, date, cntLines(rows));
-
-/** Offers to bring in goods that were there before the books began. Afterwards the count no longer finds them. */
-function openingNote(count: Count, rows: readonly CountRow[]): Html | false {
-  const adjustment = expected(count, rows);
-  return (
-    firstFound(adjustment).length > 0 &&
-    !waitingFor(adjustment) &&
-    html`
-      <p class="warn row">
-        <span>${L('في العد بضاعة لم تدخل المخزون من قبل.', 'The count has goods that never came into stock.')}</span>
-        <button class="btn sm" data-a="cntopening" data-id="${count.id}">
-          ${L('كانت موجودة قبل بدء الدفاتر', 'They were there before the books began')}
-        </button>
-      </p>
-    `
-  );
-}
-
-/** Fills in the adjustment that brings these goods in as opening stock. */
-function editOpening(count: Count): void {
-  const lines = firstFound(expected(count, cntRows(count))).map((line) => ({ ...blankLine('adj'), ...line }));
-  const memo = L('رصيد افتتاحي من الجرد ', 'Opening stock from count ') + count.no;
-  stockEditor('adj', { wh: count.wh, adjAcc: role('opening'), memo, lines });
 }
 
 /** The day on which the differences are posted, such as the last one of the year. */
@@ -287,14 +256,10 @@ function countedCell(row: CountRow): Html {
   return html`${Q(countedNow(row))}${!!row.moved && html`<span class="s">${then}</span>`}`;
 }
 
-/** What is found without a cost would be worth nothing. */
-const valueCell = (row: CountRow): Html | string | false =>
-  isOff(row) && (row.diff > 0 && !row.val ? L('بلا تكلفة', 'No cost') : M(row.val));
-
 const bookColumns = (): TableColumn<CountRow>[] => [
   { h: L('الدفتري', 'Book'), n: true, f: ({ book }) => Q(book) },
   { h: L('الفرق', 'Difference'), n: true, f: differenceCell, value: ({ diff }) => diff },
-  { h: L('قيمة الفرق', 'Value'), n: true, f: valueCell },
+  { h: L('قيمة الفرق', 'Value'), n: true, f: (row) => isOff(row) && M(row.val) },
 ];
 
 function resultTable(count: Count, rows: readonly CountRow[], withBook: boolean): Html {
@@ -406,7 +371,6 @@ const reviewNotes = (count: Count, rows: readonly CountRow[], withBook: boolean)
   ${dateField(count)}
   <div id="cn_question">${openQuestion(count)}</div>
   ${withBook && unscannedNote(rows)}
-  ${withBook && openingNote(count, rows)}
 `;
 
 export function countView(): ViewResult {
@@ -442,7 +406,7 @@ export function countQuestion(count: Count, date = todayISO()): string {
   const rows = cntRows(count);
   const { value } = unscanned(rows);
   if (hidesBook(count)) return value ? L('شطب ما لم يُمسح؟', 'Write off what was not scanned?') : '';
-  const adjustment = expected(count, rows, date);
+  const adjustment = adjustmentOf(count, date, cntLines(rows));
   const no = waitingFor(adjustment)?.no ?? '';
   const waiting = L(
     `الطلب ${ltr(no)} يُدخل البضاعة نفسها وينتظر الاعتماد. رحّل الجرد بعد اعتماده، وإلا حُسبت مرتين.`,
@@ -485,10 +449,6 @@ export function install(): void {
         finish(() => finishCount(idOf(button)));
     },
     cntreopen: (button) => finish(() => reopenCount(idOf(button))),
-    cntopening(button) {
-      const count = cntOf(idOf(button));
-      if (count) editOpening(count);
-    },
     cntpost(button) {
       const count = cntOf(idOf(button));
       UI.cntQuestion = count && countQuestion(count, v('cn_date'));

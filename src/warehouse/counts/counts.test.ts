@@ -8,7 +8,7 @@ import { role } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { cancelStockDoc, itemQty, postStockDoc } from '../../ledger/stock/stock.ts';
+import { cancelStockDoc, itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { as, newUser, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
@@ -28,6 +28,7 @@ import {
   postCount,
   reopenCount,
   undoScan,
+  waitingFor,
 } from './counts.ts';
 
 /** In WH-01: 5 bolts in A-1, lot L1 of pipes in A-1, pumps S1 in A-1 and S2 in A-2. */
@@ -373,6 +374,13 @@ test.each([
   finishCount(count.id);
   postCount(count.id);
   expect(S.stockDocs.at(-1)).toMatchObject({ adjAcc: account && role(account), lines: [{ qty: found - 5 }] });
+});
+
+test('an adjustment by hand that awaits approval would bring in the goods of a count again', () => {
+  const adjustment = (item: string, wh = 'WH-01'): StockInput => ({ kind: 'adj', date: TODAY, wh, lines: [{ item, qty: 2 }] });
+  S.requests.push({ type: 'adj', no: 'APR-1', status: 'pending', payload: adjustment('BOLT') } as never);
+  const found = [adjustment('BOLT'), adjustment('PUMP'), adjustment('BOLT', 'WH-02')].map((each) => waitingFor(each)?.no);
+  expect(found).toEqual(['APR-1', undefined, undefined]);
 });
 
 test('one open count a warehouse, though a reopened one may stand beside it', () => {
