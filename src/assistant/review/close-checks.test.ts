@@ -583,7 +583,7 @@ test('payments that were posted from a bank statement are to be cancelled, as th
   const advice = ['twice-PV-00001', 'paid-sal_pay'].map((id) => closeFindings('2026-06').find((finding) => finding.id === id)?.d);
   payments.forEach((payment, at) => {
     expect(voucherEditBlock(payment)).toContain('Cancel it');
-    expect(advice[at]).toMatch(new RegExp(`Cancel .*${payment.no}`));
+    expect(advice[at]).toMatch(new RegExp(`cancel .*${payment.no}`, 'i'));
   });
 });
 

@@ -71,18 +71,18 @@ function wayOut(voucher: Readonly<Voucher>): string {
   if (date <= S.settings.lockDate) {
     const [owed, cost] = [role('ap'), counterLinesOf(voucher)[0]?.acc ?? ''].map(accLabel);
     return L(
-      `شهر السند ${ltr(no)} مقفل: أدخل بمبلغه قيد يومية، ${owed} مدين باسم المورد، و${cost} دائن. ثم افتح الفاتورة واضغط «اخصمه من هذه الفاتورة»`,
-      `The month of payment ${no} is locked: enter a journal entry for its amount, debit ${owed} with the supplier, credit ${cost}. Then open the bill and press "Set it against this document"`,
+      `إن كان الدفع عن هذه الفاتورة فأدخل بمبلغه قيد يومية بتاريخها لأن شهر السند ${ltr(no)} مقفل: ${owed} مدين باسم المورد، و${cost} دائن. ثم افتح الفاتورة واضغط «اخصمه من هذه الفاتورة»`,
+      `If the payment was for this bill, enter a journal entry for its amount with the bill's date, as the month of ${no} is locked: debit ${owed} with the supplier, credit ${cost}. Then open the bill and press "Set it against this document"`,
     );
   }
   return bankLine
     ? L(
-        `ألغِ السند ${ltr(no)}، فتعود حركته مفتوحة في شاشة البنك: اختر لها «لمورد»، وخصّصها على هذه الفاتورة`,
-        `Cancel payment ${no}. Its line is then open again on the bank page: choose "To a supplier" there, and apply it to this bill`,
+        `إن كان الدفع عن هذه الفاتورة فألغِ السند ${ltr(no)}، فتعود حركته مفتوحة في شاشة البنك: اختر لها «لمورد»، وخصّصها على هذه الفاتورة`,
+        `If the payment was for this bill, cancel ${no}. Its line is then open again on the bank page: choose "To a supplier" there, and apply it to this bill`,
       )
     : L(
-        `افتح السند ${ltr(no)} وعدّله: اختر «إلى مورد» بدل الحساب، وخصّصه على هذه الفاتورة`,
-        `Open payment ${no} and edit it: choose "To a supplier" in place of the account, and apply it to this bill`,
+        `إن كان الدفع عن هذه الفاتورة فافتح السند ${ltr(no)} وعدّله: اختر «إلى مورد» بدل الحساب، وخصّصه على هذه الفاتورة`,
+        `If the payment was for this bill, open ${no} and edit it: choose "To a supplier" in place of the account, and apply it to this bill`,
       );
 }
 
