@@ -128,12 +128,11 @@ function invoicesTogether({ documents, byParty }: Side): Map<number, OpenDocumen
   return sums;
 }
 
-/** The oldest of several open invoices of an amount that are all one customer's, without those that are `taken`. */
-function oldestOf({ byAmount }: Side, amount: number, taken: ReadonlySet<OpenDocument>): OpenDocument | undefined {
+/** Several open invoices of an amount that are all one customer's, the oldest last. */
+function equalInvoices({ byAmount }: Side, amount: number): OpenDocument[] {
   const equal = (byAmount.get(amount) ?? []).filter(({ balance }) => balance === amount);
   const customers = new Set(equal.map(({ document }) => document.ct));
-  if (equal.length < 2 || customers.size > 1) return undefined;
-  return equal.sort((a, b) => inDateOrder(a.document, b.document)).find((invoice) => !taken.has(invoice));
+  return equal.length < 2 || customers.size > 1 ? [] : equal.sort((a, b) => inDateOrder(a.document, b.document)).reverse();
 }
 
 export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: Context): Generator<void, void> {
@@ -166,16 +165,19 @@ export function* findOtherPayers(lines: readonly ReadLine[], { found, sideOf }: 
     for (const { id } of paid) found.set(id, suggestion);
   }
 
-  const taken = new Set<OpenDocument>();
+  const equal = new Map<number, OpenDocument[]>();
   const together = invoicesTogether(side);
   const lessFee = new Map<OpenDocument, Readonly<BankLine>[]>();
   for (const { line, text } of payments) {
+    yield;
     // A part of a customer's name may be that of somebody else.
     if (found.has(line.id) || byWord.in(text).length) continue;
     const payer = payerIn(text);
-    const oldest = oldestOf(side, line.amt, taken);
+    const left = equal.get(line.amt) ?? equalInvoices(side, line.amt);
+    equal.set(line.amt, left);
+    const oldest = left.at(-1);
     if (oldest && mayBeFrom(payer, oldest)) {
-      taken.add(oldest);
+      left.pop();
       found.set(
         line.id,
         receiptFor(oldest, 'أقدم فواتير عميل واحد بهذا المبلغ', "The oldest of one customer's invoices for this amount"),
