@@ -110,6 +110,8 @@ const BK_PAT = (
 /** Names of the authority, which also collects VAT. Whatever else is called zakat is no VAT. */
 const AUTHORITY = /(?:هيئه|فاتوره) الزكاه|زكاه (?:وال?ضريبه|والدخل)|zakat\W+(?:and )?tax/g;
 const ZAKAT = anyOf(['زكاة', 'zakat']);
+/** Tax withheld from suppliers: the same authority collects it. «استقطاع» alone is any deduction. */
+export const WITHHELD = anyOf(['withholding', 'wht', 'ضريبة الاستقطاع', 'ضريبة استقطاع']);
 
 const listed = (words: string): Set<string> => new Set(words.split(' ').map(bNorm));
 
@@ -155,7 +157,8 @@ function isOwed(account: string, amount: number): boolean {
 export function fromNarrative(text: string, amount: number): BankSuggestion | undefined {
   if (ZAKAT.test(text.replace(AUTHORITY, ''))) return undefined;
   const worth = inRiyals(amount);
-  const found = BK_PAT.filter((each) => worth >= (each.least ?? 0) && worth <= (each.most ?? worth) && each.text.test(text));
+  const patterns = WITHHELD.test(text) ? BK_PAT.filter(({ kind }) => kind !== 'vat') : BK_PAT;
+  const found = patterns.filter((each) => worth >= (each.least ?? 0) && worth <= (each.most ?? worth) && each.text.test(text));
   const [first] = found;
   // What the bank takes for a payroll file.
   const fee = first?.kind === 'payroll' && worth < SMALL && found.find(({ kind }) => kind === 'bank_fee');

@@ -63,6 +63,16 @@ test.each<[what: string, payments: [date: string, text: string, amount: number][
     ],
     [ZAKAT, VAT],
   ],
+  ['a payment as high as zakat', [['2026-04-03', 'TRF NOOR TRADING HOUSE', 812.5]], [undefined]],
+  [
+    'withheld tax, and VAT that is called a deduction',
+    [
+      ['2026-04-27', 'ZATCA WITHHOLDING TAX', 3150],
+      ['2026-04-27', 'سداد ضريبة الاستقطاع', 3150],
+      ['2026-04-28', 'استقطاع ضريبة القيمة المضافة', 3150],
+    ],
+    [undefined, undefined, VAT],
+  ],
   ['a cheque', [['2026-04-03', 'CHQ 5512', 812.5]], [undefined]],
   ['cash', [['2026-04-03', 'سحب نقدي', 812.5]], [undefined]],
   ['a purchase', [['2026-04-03', 'POS GULF STORES', 812.5]], [undefined]],

@@ -8,7 +8,7 @@ import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { payerIn } from '../bank-keywords.ts';
 import { namesCards } from '../card-sales.ts';
 import { leftFor, takeFrom } from './account-balances.ts';
-import { anyOf } from './bank-patterns.ts';
+import { anyOf, WITHHELD } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import { UNSURE } from './entry-matches.ts';
 import type { ReadLine } from './line-names.ts';
@@ -31,6 +31,9 @@ const OTHER_WAYS = anyOf(
     'شيك شيكات نقد نقدي نقدا نقدية صراف سحب شراء مشتريات بطاقة قرض قروض قسط اقساط تمويل مرابحة تورق'
   ).split(' '),
 );
+
+/** Zakat is paid once a year: a text that names no tax is about something else of the same amount. */
+const TAXES = anyOf('zakat tax taxes vat zatca fta nbr gta زكاة ضريبة ضريبية ضرائب'.split(' '));
 
 /** Whether an account owes an amount: in all, or for one of several periods. */
 function isOwed(line: Readonly<BankLine>, balances: Context['balances'], account: string): boolean {
@@ -59,7 +62,12 @@ export function* findTaxes(
   { found, balances }: Context,
 ): Generator<void, void> {
   const isUnknown = ({ line, text }: ReadLine): boolean =>
-    line.amt < 0 && !found.has(line.id) && !suggestions.get(line.id) && !OTHER_WAYS.test(text) && !namesCards(text);
+    line.amt < 0 &&
+    !found.has(line.id) &&
+    !suggestions.get(line.id) &&
+    !OTHER_WAYS.test(text) &&
+    !WITHHELD.test(text) &&
+    !namesCards(text);
   const payments = lines.filter(isUnknown);
   if (!payments.length) return;
   const accounts = TAX_ROLES.map((name) => openBooks.role(name));
@@ -71,10 +79,12 @@ export function* findTaxes(
   const vatPaid = balances.get(openBooks.role('vat_pay') ?? '') ?? new Map<string, number>();
   const isUnsettled = ({ date, amt }: Readonly<BankLine>): boolean =>
     toSettle.get(date) === -amt && ![...vatPaid.values()].some((paid) => r2(paid) === -amt);
-  for (const { line } of payments) {
+  for (const { line, text } of payments) {
     yield;
     const role = TAX_ROLES.find(
-      (name) => isOwed(line, balances, openBooks.role(name) ?? '') || (name === 'vat_pay' && isUnsettled(line)),
+      (name) =>
+        (name !== 'zakat_pay' || TAXES.test(text)) &&
+        (isOwed(line, balances, openBooks.role(name) ?? '') || (name === 'vat_pay' && isUnsettled(line))),
     );
     const account = accountOf(role && openBooks.role(role));
     // Social insurance is the same each month.
