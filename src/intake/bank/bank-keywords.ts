@@ -1,7 +1,11 @@
+import { S } from '../../kernel/state.ts';
+import { completed } from '../../kernel/steps.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankRule } from './bank.rules.ts';
 import { namesCards } from './card-sales.ts';
 import { anyOf, FEES } from './matching/bank-patterns.ts';
+import { namesOf, partiesIn } from './matching/line-names.ts';
+import { PURCHASES } from './matching/refunds.ts';
 
 /** Keywords of saved rules. */
 
@@ -60,8 +64,26 @@ function partyWords(text: string): string[] {
   return others.every((word) => CHANNEL.test(word)) ? [] : others;
 }
 
-/** The keyword proposed for a rule about lines like this one; empty when the narrative says nothing about the other party. */
-export const bKw = (narrative: string): string => partyWords(bNorm(narrative)).slice(0, 3).join(' ');
+/** Words for payments of any bill, whoever has sent it. */
+const BILLS = anyOf('sadad bill bills direct debit standing order فاتورة فواتير خصم مباشر أمر مستديم'.split(' '));
+
+/** Whether a narrative names an employee: a rule would take the salary, too. Shops may be called like somebody's first name. */
+function namesEmployee(text: string, words: readonly string[]): boolean {
+  if (PURCHASES.test(text)) return false;
+  return partiesIn(text, completed(namesOf(S.employees))).some(({ ar, en }) => {
+    const name = bNorm(`${ar} ${en}`).split(' ');
+    return words.length === 1 || words.filter((word) => name.includes(word)).length > 1;
+  });
+}
+
+/** The keyword proposed for a rule about lines like this one; empty when the narrative names nobody whom a rule could be about. */
+export function bKw(narrative: string): string {
+  const text = bNorm(narrative);
+  const words = partyWords(text);
+  const keyword = words.slice(0, 3);
+  const isForAll = keyword.every((word) => CHANNEL.test(word) || BILLS.test(word));
+  return isForAll || namesEmployee(text, words) ? '' : keyword.join(' ');
+}
 
 /** The name of the payer in a normalised narrative, known or not. */
 export const payerIn = (text: string): string => partyWords(text).join(' ');

@@ -489,7 +489,17 @@ describe('suggestions', () => {
     ['POS SETTLEMENT 12', 'pos settlement'],
     ['رسوم حوالة', 'رسوم حواله'],
     ['ATM WDL 0442', 'atm wdl'],
+    ['SADAD BILL PAYMENT 0417', ''],
+    ['سداد فواتير 0417', ''],
+    ['DIRECT DEBIT 0417', ''],
+    ['STANDING ORDER 0417', ''],
+    ['SADAD 0417 STC', 'sadad stc'],
+    ['SALARY FOR KARIM AHMED HASSAN', ''],
+    ['TRF KARIM STORES', 'karim stores'],
+    ['POS PURCHASE RAJESH', 'rajesh'],
+    ['TRF RAJESH', ''],
   ])('the keyword proposed for "%s" tells who it was: "%s"', (narrative, keyword) => {
+    for (const en of ['Karim Hassan', 'Rajesh']) S.employees.push({ id: en, code: en, ar: '', en, basic: 100 });
     expect(bKw(narrative)).toBe(keyword);
   });
 
