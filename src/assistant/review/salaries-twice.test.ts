@@ -1,10 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
+import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { withoutMarks } from '../../kernel/texts.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
 import { salariesTwice } from './salaries-twice.ts';
 
-const [BANK, SALARIES, WAGES, RENT] = ['1102', '2104', '5201', '5202'];
+const [BANK, SALARIES, WAGES, RENT, PROJECTS] = ['1102', '2104', '5201', '5202', '5101'];
 
 beforeEach(() => {
   openCompany((d) => {
@@ -14,26 +15,37 @@ beforeEach(() => {
 });
 
 const found = (month = '2026-05', end = '2026-05-31'): string[] =>
-  salariesTwice({ month, end }).map(({ t, d }) => `${t.split(': ')[1]} ${/\((.*?)\)/.exec(withoutMarks(d))?.[1]}`);
+  salariesTwice({ month, end }).map(({ t, d }) => {
+    const entered = /\((.*?)\)/.exec(withoutMarks(d))?.[1];
+    return `${t.split(': ')[1]} ${entered?.replaceAll(/ · [^:]*/g, '')}`;
+  });
 
 test.each<[what: string, payments: [date: string, account: string, amount: number, memo?: string][], found: string[]]>([
-  ['as a cost', [['2026-05-02', WAGES, 8000]], ['8,000.00 SAR JV-00003']],
+  ['as a cost', [['2026-05-02', WAGES, 8000]], ['8,000.00 SAR 5201: JV-00003']],
   [
     'one by one, one of them rightly',
     [
       ['2026-05-02', WAGES, 4550, 'TRF MOHAMMED ALI'],
       ['2026-05-02', SALARIES, 3450],
     ],
-    ['4,550.00 SAR JV-00003'],
+    ['4,550.00 SAR 5201: JV-00003'],
   ],
-  ['before the payroll', [['2026-04-26', WAGES, 8000]], ['8,000.00 SAR JV-00003']],
+  [
+    'on two accounts',
+    [
+      ['2026-05-02', WAGES, 4550, 'TRF MOHAMMED ALI'],
+      ['2026-05-02', PROJECTS, 3450, 'SALARY'],
+    ],
+    ['8,000.00 SAR 5201: JV-00003; 5101: JV-00004'],
+  ],
+  ['before the payroll', [['2026-04-26', WAGES, 8000]], ['8,000.00 SAR 5201: JV-00003']],
   [
     'in part at the beginning of the month',
     [
       ['2026-04-02', WAGES, 900, 'TRF MOHAMMED ALI'],
       ['2026-05-02', SALARIES, 7100],
     ],
-    ['900.00 SAR JV-00003'],
+    ['900.00 SAR 5201: JV-00003'],
   ],
   ['at the end of the month after', [['2026-05-31', SALARIES, 8000]], []],
   ['later, while day labourers are a cost', [['2026-05-10', WAGES, 900, 'LABOUR SUPPLY']], []],
@@ -54,11 +66,21 @@ test.each<[what: string, payments: [date: string, account: string, amount: numbe
 test('the entry that the finding advises settles it, and later months name what is left', () => {
   post('2026-05-02', WAGES, BANK, 8000);
   post('2026-06-02', WAGES, BANK, 8000);
-  expect(found('2026-06', '2026-06-30')).toEqual(['16,000.00 SAR JV-00003, JV-00004']);
+  expect(found('2026-06', '2026-06-30')).toEqual(['16,000.00 SAR 5201: JV-00003, JV-00004']);
   post('2026-05-31', SALARIES, WAGES, 8000);
   expect(found()).toEqual([]);
-  expect(found('2026-06', '2026-06-30')).toEqual(['8,000.00 SAR JV-00004']);
+  expect(found('2026-06', '2026-06-30')).toEqual(['8,000.00 SAR 5201: JV-00004']);
   expect(found('2026-07', '2026-07-31')).toEqual([]);
+});
+
+test('in a locked month, the first open day takes the entry', () => {
+  post('2026-05-02', WAGES, BANK, 8000);
+  keep(S.settings).lockDate = '2026-05-31';
+  expect(salariesTwice({ month: '2026-05', end: '2026-05-31' })[0]?.d).toContain(
+    'by 2026-05-31, enter a journal entry dated 2026-06-01',
+  );
+  post('2026-06-01', SALARIES, WAGES, 8000);
+  expect([found(), found('2026-06', '2026-06-30')]).toEqual([[], []]);
 });
 
 test('when the bank shows no payment on salaries payable, it may be on any cost', () => {

@@ -9,6 +9,7 @@ import { addDays, todayISO } from '../../ledger/dates.ts';
 import { accLabel, openBooks } from '../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
 import { payable } from '../../ledger/posting/payroll-entry.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { cur } from '../../shell/cells.ts';
@@ -91,7 +92,8 @@ export function salariesTwice({ month, end }: { month: string; end: string }): C
   if (inRiyals(owed) < LEAST_OWED) return [];
   const costs = salaryCosts();
   const payments = paidAsCost(account, costs, end);
-  const moved = corrected(account, costs, end);
+  const day = openDate(end);
+  const moved = corrected(account, costs, day);
   const paid = r2(sum(payments, ({ amount }) => amount) - moved);
   const twice = isUnpaid(account, month, end) ? owed : Math.min(owed, paid);
   if (inRiyals(twice) < LEAST_OWED) return [];
@@ -103,20 +105,20 @@ export function salariesTwice({ month, end }: { month: string; end: string }): C
     total = r2(total + amount);
     return total > moved && before < moved + twice;
   });
-  const numbers = meant.length ? ` (${listed(meant.map(({ entry }) => ltr(entry.ref || entry.no)))})` : '';
-  const cost = meant[0]?.entry.lines.find((line) => line.dr > 0 && costs.includes(line.acc))?.acc;
-  const [from, to] = [
-    cost ? accLabel(cost) : L('الحساب الذي سُجل عليه الدفع', 'the account on which the payment was entered'),
-    accLabel(account),
-  ];
+  const entered = costs.flatMap((cost) => {
+    const own = meant.filter(({ entry }) => entry.lines.some((line) => line.acc === cost && line.dr > 0));
+    return own.length ? `${accLabel(cost)}: ${listed(own.map(({ entry }) => ltr(entry.ref || entry.no)))}` : [];
+  });
+  const where = entered.length ? ` (${entered.join(L('؛ ', '; '))})` : '';
+  const owing = accLabel(account);
   return [
     {
       id: 'salaries',
       sev: 'warn',
       t: `${L('رواتب ظلت مستحقة طوال الشهر: ', 'Salaries that were owed all month: ')}${fmt(twice)} ${cur()}`,
       d: L(
-        `إن كنت قد دفعتها فقد سُجل دفعها مصروفاً${numbers} وحُسبت مرتين: أدخل بهذا المبلغ قيد يومية بتاريخ ${ltr(end)}، مدين ${to} ودائن ${from}. وإن لم تدفعها بعد فلا يلزمك شيء`,
-        `If you have paid them, the payment was entered as a cost${numbers} and they count twice: enter a journal entry for this amount, dated ${end}: debit ${to}, credit ${from}. If you haven't paid them yet, there is nothing to do`,
+        `إن كنت قد دفعتها حتى ${ltr(end)} فأدخل بما دفعته من هذا المبلغ قيد يومية بتاريخ ${ltr(day)}: ${owing} مدين، والحساب الذي سجلت عليه دفعها${where} دائن، أو ما دفعتها منه إن لم تسجل الدفع. وإن لم تكن قد دفعتها حتى ذلك اليوم فلا يلزمك شيء`,
+        `If you had paid them by ${end}, enter a journal entry dated ${day} for what you had paid of this amount: debit ${owing}, credit the account on which you entered their payment${where}, or what you paid them from where you entered none. If you hadn't paid them by then, there is nothing to do`,
       ),
       go: 'journal',
     },
