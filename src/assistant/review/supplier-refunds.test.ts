@@ -1,11 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
+import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { withoutMarks } from '../../kernel/texts.ts';
+import { bal } from '../../ledger/balances/balances.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { role } from '../../ledger/lookups.ts';
 import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { LineInput } from '../../ledger/records.ts';
+import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import { closeFindings } from './close-checks.ts';
 
@@ -94,4 +97,21 @@ test.each<[what: string, received: Received, move: number, expected: string[], t
   }
   if (move) enter('2026-06-30', { acc: '4101', dr: move }, { acc: '5202', cr: move });
   expect(named().map((text) => text.match(/[\d.,]+(?= SAR)/)?.[0])).toEqual(expected);
+});
+
+test('goods that were refunded because they never came are put right as the finding says, in the first open month', () => {
+  const lines = [{ desc: 'Pipe', item: 'PIPE', qty: 10, price: 100, tax: 'S', acc: role('inventory') }];
+  const billed = approveBill(saveBill({ ct: 'sup', date: '2026-06-05', lines }).id).id;
+  postVoucher({ kind: 'pay', ct: 'sup', date: '2026-06-10', method: '1102', amount: 1150, alloc: [{ doc: billed, amt: 1150 }] });
+  refund(1150);
+  keep(S.settings).lockDate = '2026-06-30';
+  expect(closeFindings('2026-06').find(({ id }) => id.startsWith('refund'))?.d).toContain('dated 2026-07-01: debit 2101');
+
+  const date = '2026-07-01';
+  const goods = (qty: number) => ({ date, wh: 'WH-01', memo: '', lines: [{ item: 'PIPE', qty, cost: 100 }] });
+  postStockDoc({ ...goods(10), kind: 'grn', ct: 'sup', billed });
+  postStockDoc({ ...goods(-10), kind: 'adj', adjAcc: role('inv_adj') });
+  enter(date, supplier(-1150), { acc: role('inv_adj'), cr: 1000 }, { acc: role('vat_in'), cr: 150 });
+  expect(['2026-06', '2026-07'].map(named)).toEqual([[], []]);
+  expect(['ap', 'inventory', 'inv_adj', 'vat_in'].map((name) => bal(role(name)))).toEqual([0, 0, 0, 0]);
 });

@@ -11,6 +11,7 @@ import { fmt, r2, sum } from '../../ledger/money.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import type { Voucher } from '../../ledger/records.ts';
 import { filesVat } from '../../ledger/vat/vat-periods.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
@@ -69,28 +70,29 @@ function owedFor(ct: string, { refunds, credited, opening }: ByHand): number {
 }
 
 /** How to enter the credit note for a refund that stands on an account. */
-function creditNote(account: string, ofSupplier = ''): string {
+function creditNote(account: string, date: string, ofSupplier = ''): string {
   const adjustments = accLabel(role('inv_adj'));
   const vat = filesVat() && accLabel(role('vat_in'));
+  // Goods may be billed on any account, such as their cost of sales.
   const goods = S.items.some(({ type }) => type === 'stock')
     ? L(
-        ` وما رجع من البضاعة أخرجه أولاً بتسوية جرد كميتها سالبة على حساب ${adjustments}، وضع هذا الحساب مكان حساب الفاتورة.`,
-        ` If goods went back, first take them out with a stock adjustment of a negative quantity against ${adjustments}, and credit that account instead.`,
+        ` وللبضاعة أدخل أولاً بزر «استلام البضاعة» في فاتورتها، إن وجدته، ما وصل منها أو رُدّ ثمنه. ثم أخرج ما يزيد في المخزون على ما عندك بتسوية جرد كميتها سالبة على حساب ${adjustments}. اجعل لكليهما هذا التاريخ، وضع حساب التسوية مكان حساب الفاتورة.`,
+        ` For goods, first press "Receive goods" on the bill, if it is there, for what has come or was refunded. Then take out what the stock has but you don't, with a stock adjustment of a negative quantity against ${adjustments}. Give both this date, and credit the account of the adjustment in place of the bill's.`,
       )
     : '';
   return (
     L(
-      `أدخل إشعاره الدائن بقيد يومية: ${accLabel(account)} مدين${ofSupplier}، وحساب الفاتورة ${vat ? `و${vat} دائنان` : 'دائن'}.`,
-      `Enter the credit note as a journal entry: debit ${accLabel(account)}${ofSupplier}, credit the account of the bill${vat ? ` and ${vat}` : ''}.`,
+      `إن كان رداً عن فاتورة فأدخل إشعاره الدائن بقيد يومية بتاريخ ${ltr(openDate(date))}: ${accLabel(account)} مدين${ofSupplier}، وحساب الفاتورة ${vat ? `و${vat} دائنان` : 'دائن'}.`,
+      `If it is a refund for a bill, enter its credit note as a journal entry dated ${openDate(date)}: debit ${accLabel(account)}${ofSupplier}, credit the account of the bill${vat ? ` and ${vat}` : ''}.`,
     ) + goods
   );
 }
 
-const findingFor = (ct: string, numbers: readonly string[], amount: number, advice: string): CloseFinding => ({
-  id: `refund-${numbers.at(-1)}`,
+const findingFor = (ct: string, refunds: readonly { no: string }[], amount: number, advice: string): CloseFinding => ({
+  id: `refund-${refunds.at(-1)?.no}`,
   sev: 'warn',
   t: `${L('مبلغ رده مورد بلا إشعار دائن: ', 'Money back from a supplier without a credit note: ')}${nm(contact(ct))}`,
-  d: `${listed(numbers.map(ltr))} · ${fmt(amount)} ${cur()}. ${advice}`,
+  d: `${listed(refunds.map(({ no }) => ltr(no)))} · ${fmt(amount)} ${cur()}. ${advice}`,
   go: 'journal',
 });
 
@@ -101,12 +103,13 @@ function onSuppliers(end: string): CloseFinding[] {
     const owed = refunds.length ? owedFor(ct, byHand) : 0;
     if (!owed) return [];
     // Earlier ones have their credit note.
-    const numbers = refunds.filter((_, at) => total(refunds.slice(at + 1)) < owed).map(({ no }) => no);
+    const open = refunds.filter((_, at) => total(refunds.slice(at + 1)) < owed);
     const failed = L(
-      ' وإن كان المبلغ حوالة إليه لم تُنفذ فادفعها من جديد',
-      ' If it was a transfer to the supplier that has failed, pay it again',
+      'إن كان المبلغ حوالة إليه لم تُنفذ فادفعها من جديد. ',
+      'If it was a transfer to the supplier that has failed, pay it again. ',
     );
-    return [findingFor(ct, numbers, owed, creditNote(role('ap'), L(' باسم المورد', ' with the supplier')) + failed)];
+    const note = creditNote(role('ap'), open.at(-1)?.date ?? end, L(' باسم المورد', ' with the supplier'));
+    return [findingFor(ct, open, owed, failed + note)];
   });
 }
 
@@ -148,11 +151,7 @@ function asIncome({ isInMonth, end }: Month): CloseFinding[] {
     // Who pays more often sells for the company, as delivery services do.
     const isOnly = received.every((other) => other.receipt === receipt || other.id !== id);
     if (!isInMonth(receipt) || !isIncome || !isOnly || !isOfBill(id, receipt, account) || wasMoved(account, receipt)) return [];
-    const other = L(
-      ' وإن لم يكن عن فاتورة، كتعويض، فلا يلزمك شيء',
-      ' If it is for no bill, such as damages, there is nothing to do',
-    );
-    return [findingFor(id, [receipt.no], receipt.amount, creditNote(account) + other)];
+    return [findingFor(id, [receipt], receipt.amount, creditNote(account, receipt.date))];
   });
 }
 
