@@ -1,13 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
+import { payableAccount } from '../../extensions/withholding/withholding.rules.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { addDays } from '../../ledger/dates.ts';
-import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { approveBill, saveBill, whtAcc } from '../../ledger/documents/bills.ts';
 import { setAgainst } from '../../ledger/documents/offsets.ts';
 import { postVoucher } from '../../ledger/documents/vouchers.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
-import type { Contact } from '../../ledger/records.ts';
+import type { Bill, Contact } from '../../ledger/records.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import { closeFindings } from './close-checks.ts';
 
@@ -22,9 +23,9 @@ const BILLED = '2026-06-20';
 const pay = (memo: string, days: number, amount = 115) =>
   postVoucher({ kind: 'pay', date: addDays(BILLED, -days), method: '1102', amount, counterAcc: '5202', memo });
 
-function found(): string[] {
+function found(tax: Partial<Bill> = {}): string[] {
   const lines = [{ desc: 'Repair', qty: 1, price: 100, tax: 'S', acc: '5202' }];
-  approveBill(saveBill({ ct: 'sup', date: BILLED, lines }).id);
+  approveBill(saveBill({ ct: 'sup', date: BILLED, lines, ...tax }).id);
   return closeFindings('2026-06').flatMap(({ id, sev }) => (id.startsWith('twice') ? `${id.slice(-1)} ${sev}` : []));
 }
 
@@ -58,6 +59,20 @@ test('purchases at a shop whose name the bank cuts off are no bill of the same a
   Object.assign(keep(contact('sup') as Contact), { en: 'Golden Mill Flour Trading' });
   for (const [at, amount] of [115, 40, 65, 90, 40].entries()) pay('POS GOLDEN MILL FLOUR', 25 - 4 * at, amount);
   expect(found()).toEqual([]);
+});
+
+test('many equal payments on the account of a bill, such as for fuel, are compared only if they name the supplier', () => {
+  Object.assign(keep(contact('sup') as Contact), { en: 'Saeed Mansoor Est' });
+  for (const days of [28, 21, 14, 7, 1]) pay('POS FUEL 4431', days);
+  expect(found()).toEqual([]);
+  pay('SAEED MANSOOR EST', 8);
+  expect(found()).toEqual(['6 bad']);
+});
+
+test('a bill is compared with what was paid after withheld tax', () => {
+  whtAcc.wrap('withholding', () => payableAccount);
+  pay('POS PURCHASE 4431', 2, 110);
+  expect(found({ whtCat: 'tech', whtRate: 5 })).toEqual(['1 warn']);
 });
 
 test('a payment in a locked month is moved with an entry, which the bill then takes', () => {

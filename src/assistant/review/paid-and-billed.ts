@@ -1,10 +1,10 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
 import { daysBetween, ymAdd, ymOf } from '../../ledger/dates.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
+import { billBalance, withheldTax } from '../../ledger/documents/bills.ts';
 import { groupedBy } from '../../ledger/groups.ts';
 import { acc, accLabel, contact, role } from '../../ledger/lookups.ts';
-import { fmt, sum } from '../../ledger/money.ts';
+import { fmt, r2, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
 import type { Bill, DocTotals, Voucher, VoucherLine } from '../../ledger/records.ts';
 import { cur } from '../../shell/cells.ts';
@@ -19,6 +19,8 @@ const DAYS_NAMED = 60;
 const DAYS_PARTS = 31;
 /** Among more payments than these, some have the amount of a bill by chance: then the supplier's whole name has to be there. */
 const FEW = 4;
+/** Equal payments are counted over three months. When there are many, as for fuel, only those that name the supplier are compared. */
+const DAYS_EQUAL = 45;
 
 /** Whether a voucher is a payment on an account in place of a supplier. */
 const isOnAccount = (voucher: Readonly<Voucher>): boolean =>
@@ -92,12 +94,14 @@ export function paidAndBilled({ month, bySupplier, isInMonth, totals }: Month): 
   const payments = [-1, 0, 1].flatMap((months) => paymentsIn(S.vouchers, ymAdd(month, months)));
   const found = new Set<Payment>();
   const isNew = (voucher: Payment): boolean => !found.has(voucher);
+  /** What the supplier gets after withheld tax. */
+  const payable = (bill: Readonly<Bill>): number => r2(totals(bill).total - withheldTax(bill, totals(bill).net));
 
   return [...bySupplier].flatMap(([ct, bills]) => {
     const unpaid = bills.flatMap((bill): Unpaid[] => {
       // A bill that was paid has a payment of its own.
       const left = bill.status === 'approved' && !bill.opening && isInMonth(bill) ? billBalance(bill) : 0;
-      return left > 0 ? [{ bill, left, isWhole: left === totals(bill).total }] : [];
+      return left > 0 ? [{ bill, left, isWhole: left === payable(bill) }] : [];
     });
     if (!unpaid.length) return [];
     const nearby = search(payments, ct);
@@ -107,13 +111,15 @@ export function paidAndBilled({ month, bySupplier, isInMonth, totals }: Month): 
       const [surely = [], perhaps = []] = search(equal, ct, true).map((named, way) => {
         const near = nearby[way] ?? [];
         if (way > 0 && near.length > FEW) return [];
-        const equalBills = named.length ? bills.filter((other) => other !== bill && totals(other).total === left) : [];
+        const equalBills = named.length ? bills.filter((other) => other !== bill && payable(other) === left) : [];
         const isMonthly = new Set([...named, ...equalBills].map(({ date }) => ymOf(date))).size > 1;
         const days = isMonthly ? DAYS_MONTHLY : DAYS_NAMED;
         const payment = named.find((voucher) => isNew(voucher) && isFor(voucher, each, days));
         return payment ? [payment] : partsFor(each, near).filter(isNew);
       });
-      const unnamed = isWhole ? equal.filter((voucher) => isNew(voucher) && isFor(voucher, each, DAYS_UNNAMED)) : [];
+      const onAccount = isWhole ? equal.filter((voucher) => isFor(voucher, each, DAYS_EQUAL)) : [];
+      const unnamed =
+        onAccount.length > FEW ? [] : onAccount.filter((voucher) => isNew(voucher) && isFor(voucher, each, DAYS_UNNAMED));
       const twice = [surely, perhaps, unnamed.slice(0, 1)].find((some) => some.length) ?? [];
       return twice.map((voucher) => {
         found.add(voucher);
