@@ -382,12 +382,11 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
   expect(shown()).toEqual([]);
 });
 
-test('import costs wait for goods that are at sea, and for each month its own', () => {
+test('each month names its own import costs, also while other goods are on their way', () => {
   const waiting = (month: string) => closeFindings(month).flatMap(({ id, sev, t, d }) => (id === 'landed' ? [sev, t, d] : []));
   const grn = freight();
-  expect(waiting('2026-06')).toEqual(['warn', expect.stringContaining('8.00 SAR'), expect.stringContaining('1118')]);
   approveBill(bill('2026-06-20', 60, '', '1108'));
-  expect(waiting('2026-06')).toEqual(['info', expect.anything(), expect.stringMatching('once the goods are here$')]);
+  expect(waiting('2026-06')).toEqual(['warn', expect.stringContaining('8.00 SAR'), expect.stringContaining('1118')]);
   allocate(grn, '2026-07-03');
   approveBill(bill('2026-07-12', 5, '', '1118'));
   expect(['2026-06', '2026-07'].map((month) => waiting(month).length)).toEqual([0, 3]);

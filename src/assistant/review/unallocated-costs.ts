@@ -2,7 +2,6 @@ import { L } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
 import { accLabel, openBooks } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
-import { goodsOf, unreceivedBills } from '../../ledger/stock/awaited-goods.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
 
@@ -14,18 +13,14 @@ export function unallocatedCosts({ end }: { end: string }): CloseFinding[] {
   const waiting = r2(dr - cr);
   if (waiting <= halfUnit()) return [];
   const label = accLabel(account);
-  const isAtSea = unreceivedBills(end).some(({ id }) => !goodsOf(id).length);
-  const advice = isAtSea
-    ? L('وزّعها عند وصول البضاعة', 'Allocate them once the goods are here')
-    : L('وزّعها على سندات استلام بضاعتها', 'Allocate them to the receipts of these goods');
   return [
     {
       id: 'landed',
-      sev: isAtSea ? 'info' : 'warn',
+      sev: 'warn',
       t: `${L('تكاليف استيراد لم تُوزَّع على البضاعة: ', 'Import costs not allocated to the goods: ')}${fmt(waiting)} ${cur()}`,
       d: L(
-        `هي على حساب ${label}، خارج المخزون وتكلفة المبيعات. ${advice}`,
-        `They wait on ${label}, in neither the stock nor the cost of sales. ${advice}`,
+        `هي على حساب ${label}، خارج المخزون وتكلفة المبيعات. بعد وصول البضاعة وزّع هذه التكاليف على سندات استلامها`,
+        `They wait on ${label}, in neither the stock nor the cost of sales. When the goods have arrived, allocate these costs to their receipts`,
       ),
       go: 'landed',
     },
