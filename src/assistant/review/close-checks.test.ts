@@ -216,8 +216,13 @@ const freight = (): string => {
   approveBill(bill('2026-06-12', 8, '', '1118'));
   return moveGoods('grn', '2026-06-10');
 };
-const allocate = (grn: string, date: string) =>
-  postLandedCosts({ date, grns: [grn], basis: 'value', costs: [{ d: 'Freight', acc: '1118', amt: 8 }] });
+const allocate = (grn: string, date: string, acc = '1118', amt = 8) =>
+  postLandedCosts({ date, grns: [grn], basis: 'value', costs: [{ d: 'Freight', acc, amt }] });
+const billReceived = (price: number): string => {
+  const grn = moveGoods('grn', '2026-06-10');
+  approveBill(bill('2026-06-12', price, '', '2107', grn));
+  return grn;
+};
 
 const lease = (start: string, more: Partial<Parameters<typeof saveLease>[0]> = {}) =>
   lsActivate(
@@ -358,12 +363,8 @@ test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) 
     () => approveBill(bill('2026-06-10', 6, '', '1108')).id,
     (billed: string) => moveGoods('grn', '2026-06-11', { billed }),
   ],
-  [
-    'price',
-    'landed',
-    () => approveBill(bill('2026-06-12', 8, '', '2107', moveGoods('grn', '2026-06-10'))),
-    () => post('2026-06-30', '5106', '2107', 2),
-  ],
+  ['price', 'landed', () => billReceived(8), (grn: string) => allocate(grn, '2026-06-30', '2107', 2)],
+  ['price', 'journal', () => billReceived(5), () => post('2026-06-30', '2107', '5104', 1)],
   ['landed', 'landed', freight, (grn: string) => allocate(grn, '2026-07-03')],
   ['stock', 'stock', () => post('2026-06-10', '1108', '1101', 5), () => post('2026-06-11', '1101', '1108', 5)],
   ['adv-c', 'customers', () => advance('rcpt', '2026-06-10'), () => issueSale(sell())],
@@ -390,6 +391,15 @@ test('each month names its own import costs, also while other goods are on their
   allocate(grn, '2026-07-03');
   approveBill(bill('2026-07-12', 5, '', '1118'));
   expect(['2026-06', '2026-07'].map((month) => waiting(month).length)).toEqual([0, 3]);
+});
+
+test('a difference between goods and their bill in a locked month is named until its entry on the first open day', () => {
+  billReceived(5);
+  keep(S.settings).lockDate = '2026-06-30';
+  const isNamed = () => ['2026-06', '2026-07'].map((month) => ids(month).includes('price'));
+  expect(isNamed()).toEqual([true, true]);
+  post('2026-07-01', '2107', '5104', 1);
+  expect(isNamed()).toEqual([false, false]);
 });
 
 test('a closing that was answered "No" is named once, in the month in which it empties the income statement', () => {
@@ -650,7 +660,7 @@ test.each([
 
 test.each([
   ['a bill', () => approveBill(bill('2026-06-20', 180, '', '5207')), ''],
-  ['a payment with VAT', () => payRent('5202', 'Cars, Supplier', 207), '. Move its VAT of 27.00 to '],
+  ['a payment with VAT', () => payRent('5202', 'Cars, Supplier', 207), 'move its VAT of 27.00 to '],
 ])('%s for two of three leased cars is named until both are moved', (_, enter, more) => {
   for (const [code, pay] of Object.entries({ A: 100, B: 75, C: 80 })) lease('2026-06-01', { code, desc: code, pay, cash: '' });
   for (const { id } of S.leases) lsPostTo(id, '2026-06');
@@ -691,8 +701,8 @@ test('a bill beside a lease that posts its own payment stays for its VAT', () =>
   payRent('5202', 'Supplier');
   const ways = closeFindings('2026-06').flatMap(({ id, d }) => (id.startsWith('rent') ? d.split('. ')[1] : []));
   expect(ways).toEqual([
-    expect.stringMatching(/^Move it .*: debit 1102 .*, credit 5202 .*Rent$/),
-    'The lease posts its payment itself: cancel this document',
+    expect.stringMatching(/move it .*, dated 2026-06-20: debit 1102 .*, credit 5202 .*Rent$/),
+    expect.stringContaining('cancel it with the date 2026-06-20'),
   ]);
 });
 

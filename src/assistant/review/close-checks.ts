@@ -14,6 +14,7 @@ import { fmt, halfUnit, r2, SAME_QTY, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import { invAccounts } from '../../ledger/posting/item-accounts.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import type { Bill, DocTotals, StockDoc } from '../../ledger/records.ts';
 import {
   inTransit,
@@ -503,9 +504,10 @@ function awaitedGoods({ end }: CloseBooks): CloseFinding[] {
 }
 
 function pricedDifferently({ end }: CloseBooks): CloseFinding[] {
-  const by = priceDifferences(end);
+  const day = openDate(end);
+  const by = priceDifferences(day);
   if (Math.abs(by) <= halfUnit()) return [];
-  const account = accLabel(role('grni'));
+  const [account, sold] = [accLabel(role('grni')), accLabel(role('cogs'))];
   return [
     {
       id: 'price',
@@ -514,12 +516,12 @@ function pricedDifferently({ end }: CloseBooks): CloseFinding[] {
       d:
         by > 0
           ? L(
-              `زادت الفواتير. وزّع الفرق على البضاعة من حساب ${account}`,
-              `Bills were higher. Allocate it to the goods from ${account}`,
+              `زادت الفواتير. وزّع الفرق على البضاعة بتاريخ ${ltr(day)}، وحسابه الدائن ${account}`,
+              `Bills were higher. Allocate the difference to the goods, dated ${day}, with the credit account ${account}`,
             )
           : L(
-              `نقصت الفواتير. انقل الفرق بقيد من حساب ${account}`,
-              `Bills were lower. Move it from ${account} with a journal entry`,
+              `نقصت الفواتير. أدخل بالفرق قيد يومية بتاريخ ${ltr(day)}: ${account} مدين، و${sold} دائن`,
+              `Bills were lower. Enter the difference as a journal entry, dated ${day}: debit ${account}, credit ${sold}`,
             ),
       go: by > 0 ? 'landed' : 'journal',
     },

@@ -11,7 +11,7 @@ import type { CloseFinding } from './close-finding.ts';
 /** What falls due in a month, and was not entered. */
 
 /** Nothing that falls due later can be posted today. */
-const untilToday = (end: string): string => (end < todayISO() ? end : todayISO());
+export const untilToday = (end: string): string => (end < todayISO() ? end : todayISO());
 
 export const dueEntries = ({ end }: { end: string }): CloseFinding[] =>
   (['leases', 'prepaid costs', 'recurring entries'] as const).flatMap((place) =>

@@ -10,6 +10,7 @@ import { addDays, daysBetween, monthEnd, ymAdd, ymOf } from '../../ledger/dates.
 import { acc, accLabel, contact, role } from '../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import type { Bill, Voucher } from '../../ledger/records.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
@@ -89,14 +90,15 @@ export function feesBilled({ bySupplier, isInMonth }: Month): CloseFinding[] {
       const { balance = 0, documents = [] } = (amount && supplierAccounts().get(ct)) || {};
       const isOpen = balance > 0 && documents.some(({ document }) => document === bill);
       if (!isOpen || isTakenOff(ct, amount)) return [];
+      const day = openDate(bill.date);
       return [
         {
           id: `fees-${bill.no}`,
           sev: 'warn',
           t: `${L('عمولة بطاقات قد تكون محسوبة مرتين: ', 'Card commission may count twice: ')}${nm(contact(ct))}`,
           d: L(
-            `${ltr(bill.no)} · ${fmt(amount)} ${cur()}. خُصمت عمولة البطاقات من دفعاتها، وهي في المصروفات من قبل. إن كانت الفاتورة عنها فلا تدفعها، وأدخل قيد يومية بهذا المبلغ: ${payable} مدين باسم المورد، و${charges} دائن`,
-            `${bill.no} · ${fmt(amount)} ${cur()}. The commission was kept from the card payments and is a cost already. If the bill is for it, don't pay it, and enter a journal entry of this amount: debit ${payable} with the supplier, credit ${charges}`,
+            `${ltr(bill.no)} · ${fmt(amount)} ${cur()}. إن كان هذا المبلغ عمولة خُصمت من دفعات البطاقات فهو في المصروفات من قبل: لا تدفعه، وأدخل به قيد يومية بتاريخ ${ltr(day)}، ${payable} مدين باسم المورد، و${charges} دائن`,
+            `${bill.no} · ${fmt(amount)} ${cur()}. If this amount is commission that was kept from the card payments, it is a cost already: don't pay it, and enter a journal entry for it, dated ${day}: debit ${payable} with the supplier, credit ${charges}`,
           ),
           go: 'bills',
         },

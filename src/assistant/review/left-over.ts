@@ -76,6 +76,7 @@ function notOnStatement(account: string, month: string, end: string): CloseFindi
   if (late.length) {
     const listed = late.slice(0, MOST_LISTED).map((item) => `${voucherOf(item)?.no ?? item.entry.no} ${fmt(item.amt)}`);
     const rest = late.length > MOST_LISTED ? L(' … والباقي في «تقرير التسوية»', ' … and the rest under “Reconciliation”') : '';
+    const cash = accLabel(role('cash'));
     const cards = late.some(({ amt }) => amt > 0) && openBooks.role(CARD_ROLE);
     const byCard = cards
       ? L(`. وما دُفع بالبطاقة فمكانه ${accLabel(cards)}`, `. What was paid by card belongs on ${accLabel(cards)}`)
@@ -93,8 +94,8 @@ function notOnStatement(account: string, month: string, end: string): CloseFindi
         ),
         d:
           L(
-            `${listed.map(ltr).join('، ')}${rest}. إن كانت حركتها في الكشف قد سُجلت مرة أخرى فألغِ سندها الثاني، ثم اختر للحركة «قيد موجود». وما لم يمر بالبنك فألغه`,
-            `${listed.join(', ')}${rest}. If their lines on the statement were entered once more, cancel that second voucher, then choose “Existing entry” for the line. Cancel what never went through the bank`,
+            `${listed.map(ltr).join('، ')}${rest}. إن كانت حركتها في الكشف قد سُجلت مرة أخرى فألغِ سندها الثاني، ثم اختر للحركة «قيد موجود». وما دُفع نقداً فمكانه ${cash}: عدّل سنده واختر هذا الحساب. وألغِ ما لم يُدفع أصلاً وما سُجل مرتين`,
+            `${listed.join(', ')}${rest}. If their lines on the statement were entered once more, cancel that second voucher, then choose “Existing entry” for the line. What was paid in cash belongs on ${cash}: edit its voucher and choose this account. Cancel what was never paid or is there twice`,
           ) +
           byCheque +
           byCard,

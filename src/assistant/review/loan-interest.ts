@@ -3,6 +3,7 @@ import { L, ltr } from '../../kernel/texts.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { acc, accLabel } from '../../ledger/lookups.ts';
 import { curDP, fmt, r2, smallestUnit } from '../../ledger/money.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import type { JournalEntry } from '../../ledger/records.ts';
 import type { CloseFinding } from './close-finding.ts';
 
@@ -55,15 +56,15 @@ export function loansWithoutInterest({ end }: { end: string }): CloseFinding[] {
     const isEven = Math.abs(loan.amount - times * instalment) <= times * smallestUnit();
     const isRound = instalment % (curDP() === 3 ? 1 : 10) === 0;
     if (isEven || isRound) return [];
-    const numbers = paid.slice(-5).map(({ entry }) => ltr(entry.no));
+    const days = paid.map(({ entry: { no, date } }) => `${ltr(no)} (${ltr(openDate(date))})`);
     return [
       {
         id: `interest-${code}`,
         sev: 'warn',
         t: `${L('أقساط قرض بلا تكلفة تمويل: ', 'Loan instalments without interest: ')}${accLabel(code)}`,
         d: L(
-          `القسط ${ltr(fmt(instalment))} لا يقسم القرض ${ltr(fmt(loan.amount))} بالتساوي، ففيه فائدة أو ربح للبنك. خذ المبلغ من جدول الأقساط وسجّله بقيد يومية: مدين حساب تكلفة تمويل، ودائن ${accLabel(code)}. القيود: ${numbers.join('، ')}`,
-          `Instalments of ${fmt(instalment)} don't divide the loan of ${fmt(loan.amount)}, so they contain interest or profit of the bank. Take it from the schedule of the loan, and enter it as a journal entry: debit a financing cost, credit ${accLabel(code)}. Entries: ${numbers.join(', ')}`,
+          `القسط ${ltr(fmt(instalment))} لا يقسم القرض ${ltr(fmt(loan.amount))} بالتساوي. إن كان في جدول أقساطه فائدة أو ربح للبنك فسجّل نصيب كل قسط منها، والأقساط القادمة كذلك، بقيد يومية في يومه: مدين حساب تكلفة تمويل، ودائن ${accLabel(code)}. الأقساط: ${days.join('، ')}`,
+          `Instalments of ${fmt(instalment)} don't divide the loan of ${fmt(loan.amount)}. If its schedule has interest or profit of the bank, enter this part of each instalment, also of later ones, as a journal entry of its day: debit a financing cost, credit ${accLabel(code)}. Instalments: ${days.join(', ')}`,
         ),
         go: 'journal',
       },

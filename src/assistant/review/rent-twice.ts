@@ -5,6 +5,7 @@ import { L, listed, ltr } from '../../kernel/texts.ts';
 import { ymOf } from '../../ledger/dates.ts';
 import { acc, accLabel, entry, openBooks } from '../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { cur } from '../../shell/cells.ts';
@@ -58,20 +59,23 @@ function isRent({ posted, line }: Cost, { leases, pay, withVat }: Rent, sign: 1 
 
 /** A lease with a payment account posts what was paid, but not the VAT, for which the document has to stay. */
 function wayOut({ leases: [lease], pay }: Rent, posted: Entry, { acc: cost, dr }: JournalLine): string {
-  const vat = r2(dr - pay);
+  const [vat, day] = [r2(dr - pay), openDate(posted.date)];
   if (lease.cash && !hasVat(posted) && !vat)
-    return L('يرحّل العقد دفعته بنفسه: ألغِ هذا المستند', 'The lease posts its payment itself: cancel this document');
+    return L(
+      `إن كان لهذا العقد فألغِه بتاريخ ${ltr(day)}، فالعقد يرحّل دفعته بنفسه. واختر لحركته في شاشة البنك «قيد موجود»`,
+      `If it is for this lease, cancel it with the date ${day}: the lease posts its payment itself. For its line on the bank page, choose “Existing entry”`,
+    );
   const [owed, from] = [accLabel(lease.cash || accountOfBills(lease) || ''), accLabel(cost)];
   const input = accLabel(openBooks.role('vat_in') ?? '');
   const move =
     L(
-      `انقله بقيد يومية: ${owed} مدين باسم المؤجر، و${from} دائن`,
-      `Move it with a journal entry: debit ${owed} with the lessor's name, credit ${from}`,
+      `إن كان لهذا العقد فانقله بقيد يومية بتاريخ ${ltr(day)}: ${owed} مدين باسم المؤجر، و${from} دائن`,
+      `If it is for this lease, move it with a journal entry, dated ${day}: debit ${owed} with the lessor's name, credit ${from}`,
     ) +
     (vat
       ? L(
-          `. وانقل ضريبته ${fmt(vat)} إلى ${input} إن كانت لها فاتورة ضريبية`,
-          `. Move its VAT of ${fmt(vat)} to ${input} if there is a tax invoice`,
+          `. وإن كانت له فاتورة ضريبية فانقل كذلك ضريبته ${fmt(vat)} إلى ${input}`,
+          `. If there is a tax invoice, move its VAT of ${fmt(vat)} to ${input} in the same way`,
         )
       : '');
   return lease.cash ? move : `${move}. ${L(`واختر ${owed} في فواتيره القادمة`, `Choose ${owed} on the next bills`)}`;

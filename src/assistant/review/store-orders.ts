@@ -1,9 +1,10 @@
 import { S } from '../../kernel/state.ts';
-import { counted, L } from '../../kernel/texts.ts';
+import { counted, L, ltr } from '../../kernel/texts.ts';
 import { ymOf } from '../../ledger/dates.ts';
 import { accLabel, role } from '../../ledger/lookups.ts';
 import { fmt, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import type { Sale, StockDoc } from '../../ledger/records.ts';
 import { isUninvoiced } from '../../ledger/stock/returned-goods.ts';
 import { stockMap } from '../../ledger/stock/stock.ts';
@@ -11,6 +12,7 @@ import { storeIn } from '../../output/import/kinds/order-numbers.rules.ts';
 import { cur } from '../../shell/cells.ts';
 import '../../warehouse/counts/counts.rules.ts';
 import type { CloseFinding } from './close-finding.ts';
+import { untilToday } from './due-checks.ts';
 
 /** Goods worth less than this part of the orders aren't what the store has sold. */
 const PART = 0.1;
@@ -52,6 +54,8 @@ export function storeOrders({ month, end }: { month: string; end: string }): Clo
   const sold = netOf(orders);
   const stock = sum([...stockMap(end).values()], ({ value }) => value);
   if (!orders.length || stock < sold * PART) return [];
+  // Later orders of a month that still runs are not taken out yet.
+  const day = openDate(untilToday(end));
   return [
     {
       id: 'store-orders',
@@ -67,8 +71,8 @@ export function storeOrders({ month, end }: { month: string; end: string }): Clo
         ['1 online store order whose goods are still in stock', '# online store orders whose goods are still in stock'],
       ),
       d: `${fmt(sold)} ${cur()}. ${L(
-        `مبيعاتها في الربح بلا تكلفتها. اجرد المخزون، أو سجّل في «تسويات الجرد» ما بيع بكميات سالبة على حساب ${accLabel(role('cogs'))}`,
-        `The profit has them without their cost. Count the stock, or enter in Stock adjustments what they sold, as negative quantities against ${accLabel(role('cogs'))}`,
+        `مبيعاتها في الربح بلا تكلفتها. اجرد المخزون، أو سجّل في «تسويات الجرد» بتاريخ ${ltr(day)} ما بيع بكميات سالبة على حساب ${accLabel(role('cogs'))}`,
+        `The profit has them without their cost. Count the stock, or enter in Stock adjustments what they sold, dated ${day}, as negative quantities against ${accLabel(role('cogs'))}`,
       )}`,
       go: 'adjust',
     },
