@@ -73,7 +73,10 @@ export const namesOtherCheque = (text: string, cheque: string): boolean =>
 /** What banks write for money that goes back, in the letters of `bNorm`. */
 const RETURN = /che?que?|ch[qk]|return|rt[nd]|unpaid|bounce|dishono|revers|refund|شيك|مرتجع|مرتد|راجع|ارجاع|اعاده|استرداد/;
 
-export const namesReturn = (text: string): boolean => RETURN.test(text);
+/** A VAT return gives nothing back. */
+export const withoutTaxReturn = (text: string): string => text.replace(/(?:vat|tax) return/g, '');
+
+export const namesReturn = (text: string): boolean => RETURN.test(withoutTaxReturn(text));
 
 interface Entered {
   item: BankBookItem;

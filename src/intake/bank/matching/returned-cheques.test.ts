@@ -184,7 +184,11 @@ test.each<[text: string, receipts: string[]]>([
   ['REVERSAL 4417', []],
   ['POS RETURN', []],
   ['VAT RETURN', []],
+  ['VAT RETURN CHQ 4417', []],
   ['INWARD CHQ RETURN', ['RV-00001', 'RV-00002']],
+  ['CHECK RETURN', ['RV-00001', 'RV-00002']],
+  ['CHQ 4417 RETURN', ['RV-00001']],
+  ['إرجاع الشيك', ['RV-00001', 'RV-00002']],
   ['CHEQUE 4417', []],
 ])('the receipts that "%s" may give back: %j', (text, receipts) => {
   const paid = receipt('01');

@@ -17,6 +17,7 @@ import {
   namesOtherCheque,
   namesReturn,
   suggestionFor,
+  withoutTaxReturn,
   withoutZeros,
 } from './entry-matches.ts';
 import { addTo, isNamed, namedIn, partiesIn, type ReadLine } from './line-names.ts';
@@ -80,8 +81,10 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books
 /** What banks write for a cheque that they return, and for other money that goes back. */
 const RETURNED = anyOf([
   ...['returned', 'rtn', 'rtd', 'unpaid', 'bounced', 'dishonoured', 'dishonored'],
-  ...['cheque return', 'chq return', 'chq ret', 'return cheque', 'return chq'],
-  ...['مرتجع', 'مرتجعة', 'مرتد', 'مرتدة', 'راجع', 'راجعة', 'إرجاع شيك', 'إعادة شيك'],
+  // "CHQ 4417 RETURN"
+  '(?:cheque|check|ch[qk])(?: no)?[^a-z]*ret(?:urn)?',
+  'return (?:of )?(?:cheque|check|ch[qk])',
+  ...['مرتجع', 'مرتجعة', 'مرتد', 'مرتدة', 'راجع', 'راجعة', '(?:إرجاع|إعادة) (?:ال)?شيك'],
 ]);
 const NO_CHEQUE = anyOf('refund reversal reversed pos purchase card استرداد مسترد عكس شراء مشتريات بطاقة'.split(' '));
 /** What came in another way than by cheque. */
@@ -92,7 +95,7 @@ const DAYS_TO_RETURN = 45;
 
 /** The receipts that a returned cheque may be: the one with its number, or else all of its amount. */
 export function returnedReceipts({ acc, amt, date, desc, ref }: Readonly<BankLine>): readonly Readonly<Voucher>[] {
-  const text = withoutZeros(bNorm(`${desc} ${ref}`));
+  const text = withoutTaxReturn(withoutZeros(bNorm(`${desc} ${ref}`)));
   if (amt > 0 || !RETURNED.test(text) || NO_CHEQUE.test(text)) return [];
   const textOf = (receipt: Readonly<Voucher>): string => withoutZeros(bNorm(`${receipt.ref} ${receipt.memo}`));
   const receipts = receiptsOn(acc).filter(
