@@ -1,11 +1,12 @@
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { joined, parted } from '../../ledger/books.ts';
+import { ctyP } from '../../ledger/countries.ts';
 import { daysBetween } from '../../ledger/dates.ts';
 import { type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
 import { realisedOn } from '../../ledger/documents/exchange.ts';
 import { acc as account } from '../../ledger/lookups.ts';
-import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import { halfUnit, r2, smallestUnit, sum } from '../../ledger/money.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankPart, BankSuggestion } from './bank.rules.ts';
@@ -84,6 +85,12 @@ export function entriesNear(line: Readonly<BankLine>, days: number): BankBookIte
     .sort((a, b) => inDateOrder(a.entry, b.entry));
 }
 
+/** Whether an amount is what a total has without its VAT, or that VAT. */
+function isVatApart(amount: number, total: number): boolean {
+  const rate = ctyP().vat / 100;
+  return [1, rate].some((part) => Math.abs((total * part) / (1 + rate) - amount) < smallestUnit());
+}
+
 /**
  * What the line could take of existing entries: one of its amount, some in a row that come to it, a payment without the bank's fee,
  * or a part of a larger one. What is suggested is among them.
@@ -93,7 +100,9 @@ export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] 
   const text = bNorm(line.desc);
   const isFee = fromNarrative(text, -amt)?.kind === 'bank_fee';
   const boxes = boxesFor(amt, text);
-  const mayShare = amt < 0 ? () => !isFee : mayInclude(sug?.acc, ...boxes);
+  // A fee belongs to no other payment, but the bank may show it apart from its VAT.
+  const mayBePart = ({ amt: paid }: BankBookItem): boolean => !isFee || isVatApart(-amt, -paid);
+  const mayShare = amt < 0 ? mayBePart : mayInclude(sug?.acc, ...boxes);
   // Nobody keeps a part of cash: it may be without notes that the machine has given back.
   const highestKept = boxes.length ? noFee : highestCardFee;
   const choices = [

@@ -834,6 +834,22 @@ describe('posting', () => {
       expect([entryChoices(fee).length, entryChoices(other).length]).toEqual([0, 1]);
     });
 
+    test.each([
+      [10, 1.5],
+      [1.5, 10],
+    ])('a fee that was entered with its VAT can be chosen for %d and for %d', (...amounts) => {
+      post('2026-07-01', '5207', BANK, 11.5);
+      for (const line of imported(amounts.map((amount) => ({ amt: -amount, desc: 'VAT ON TRF FEE' }))) as BankLine[]) {
+        const [choice = []] = entryChoices(line);
+        bPost(route(line, routingOf(line, { ...draftOf(line), mode: 'match', je: choiceKey(choice) })));
+      }
+      expect([S.bankLines.map(({ status }) => status), bRecData(BANK).cheques, checkBooks(S)]).toEqual([
+        ['done', 'done'],
+        [],
+        [],
+      ]);
+    });
+
     test('a corrected receipt stays matched with the others while its amount is the same', () => {
       const [first, second] = cardPayments(500, 300) as [Voucher, Voucher];
       const [line] = imported([{ amt: 790 }]);
