@@ -1,8 +1,10 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
+import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
+import { creditNotesOf } from '../../ledger/balances/credited.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { creditsOf, spread } from '../../ledger/documents/offsets.ts';
+import { vouchersFor } from '../../ledger/documents/settled.ts';
 import { balanceOf, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { acc, bill, contact, employee, project, role, sale, voucher } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
@@ -286,7 +288,12 @@ function paymentSeed(receipt: boolean, id: string | undefined): Partial<EditedDo
   const credit = creditOn(document.ct);
   const paid = spread(creditsOf(document.ct), [{ document, balance }]);
   const left = r2(balance - sum(paid, ({ amt }) => amt));
+  // What remains of an invoice that was credited after its receipt was cancelled.
+  const cancelled = creditNotesOf(document.id).length
+    ? vouchersFor(S.vouchers, document.id).findLast(({ status }) => status === 'cancelled')
+    : undefined;
   return {
+    ...(cancelled && { method: cancelled.method }),
     amount: left,
     alloc: left ? { [document.id]: String(left) } : {},
     proj: document.proj,

@@ -1,9 +1,11 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { seedOf } from '../../../documents/vouchers/voucher-editor.ts';
 import { S } from '../../../kernel/state.ts';
 import { completed } from '../../../kernel/steps.ts';
 import { contactBal } from '../../../ledger/balances/balances.ts';
 import { approveBill, saveBill } from '../../../ledger/documents/bills.ts';
-import { postVoucher } from '../../../ledger/documents/vouchers.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../../ledger/documents/sales.ts';
+import { cancelVoucher, postVoucher } from '../../../ledger/documents/vouchers.ts';
 import { checkBooks } from '../../../ledger/rules/check-books.ts';
 import { as } from '../../../ledger/testing/testing.ts';
 import { approveRequest, rejectRequest } from '../../../tenancy/approvals/approvals.ts';
@@ -12,6 +14,7 @@ import type { BankLine } from '../bank.rules.ts';
 import { addStatement, newLines } from '../bank-import.ts';
 import { storeSuggestions, suggestionsFor } from '../bank-matching.ts';
 import { bPost, install } from '../bank-posting.ts';
+import { bRecData } from '../bank-reconciliation.ts';
 import { draftOf, routingOf } from '../bank-routing.ts';
 
 const BANK = '1102';
@@ -32,8 +35,8 @@ beforeEach(() => {
     postVoucher({ kind, date: '2026-07-01', method: BANK, amount: 500, ct });
 });
 
-function imported(amt: number, desc: string): BankLine {
-  addStatement(newLines(BANK, [{ date: '2026-07-20', desc, ref: '', amt }]), { name: 'x' });
+function imported(amt: number, desc: string, date = '2026-07-20'): BankLine {
+  addStatement(newLines(BANK, [{ date, desc, ref: '', amt }]), { name: 'x' });
   storeSuggestions(completed(suggestionsFor(S.bankLines)));
   return S.bankLines.at(-1) as BankLine;
 }
@@ -51,6 +54,39 @@ test.each<[amount: number, text: string, party: string, kind: string | undefined
   line.sug = routingOf(line, draftOf(line));
   bPost(line);
   expect([line.status, contactBal(party), checkBooks(S)]).toEqual(['done', -200, []]);
+});
+
+/** Credits 510 of an invoice of 660 that was paid, as its page says: the receipt is cancelled, and the rest received again. */
+function creditPaid(method: string, cancelledOn: string): void {
+  const sold = { desc: 'x', qty: 1, price: 660, disc: 0, tax: 'Z', acc: '4101' };
+  const { id } = issueSale(saveSale({ ct: 'nova', date: '2026-07-01', lines: [sold] }).id);
+  const receive = (date: string, amount: number, account = method) =>
+    postVoucher({ kind: 'rcpt', date, method: account, amount, ct: 'nova', alloc: [{ doc: id, amt: amount }] });
+  const paid = receive('2026-07-03', 660);
+  if (method === BANK) bPost(imported(660, 'TRF FROM NOVA PALM DECOR', '2026-07-03'));
+  cancelVoucher(paid.id, cancelledOn);
+  issueSale(saveSale({ ...newCreditNoteFrom(id), date: '2026-07-18', lines: [{ ...sold, price: 510 }] }).id);
+  const button = { dataset: { k: 'rcpt', ct: 'nova', doc: id } as DOMStringMap } as HTMLElement;
+  if (cancelledOn > paid.date) receive('2026-07-18', 150, seedOf(button).method);
+}
+
+test.each<[method: string, cancelledOn: string, kind: string]>([
+  [BANK, '2026-07-18', 'match'],
+  ['1101', '2026-07-18', 'transfer'],
+  // The line of the receipt is open again, and enters the money.
+  [BANK, '2026-07-03', 'refund'],
+])('what was paid on %s and goes back after its receipt was cancelled on %s is a %s', (method, cancelledOn, kind) => {
+  S.contacts.push({ id: 'nova', kind: 'customer', code: 'C-3', ar: '', en: 'Nova Palm Decor' });
+  creditPaid(method, cancelledOn);
+  const line = imported(-510, 'TRF TO NOVA PALM DECOR');
+  expect(line.sug?.kind).toBe(kind);
+  for (const open of S.bankLines.filter(({ status }) => status === 'open')) {
+    open.sug = routingOf(open, draftOf(open));
+    bPost(open);
+  }
+  const { deposits, cheques } = bRecData(BANK, '2026-07-31');
+  const ofNova = [...deposits, ...cheques].filter(({ entry }) => entry.lines.some(({ ct }) => ct === 'nova'));
+  expect([contactBal('nova'), ofNova, checkBooks(S)]).toEqual([0, [], []]);
 });
 
 test('what a supplier pays without a credit is a refund when the text says so, or for a whole bill', () => {

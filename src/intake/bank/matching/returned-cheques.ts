@@ -1,7 +1,10 @@
 import { S } from '../../../kernel/state.ts';
+import { creditNotesOf } from '../../../ledger/balances/credited.ts';
 import { addDays, daysBetween } from '../../../ledger/dates.ts';
+import { paymentsOf } from '../../../ledger/documents/settled.ts';
 import { entry, voucher } from '../../../ledger/lookups.ts';
 import { r2 } from '../../../ledger/money.ts';
+import { openDate } from '../../../ledger/posting/posting.ts';
 import type { JournalEntry, Voucher } from '../../../ledger/records.ts';
 import { bNorm } from '../../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine } from '../bank.rules.ts';
@@ -71,7 +74,11 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books
     const isToCome = (): boolean =>
       hasCheque(withoutZeros(deposit.text), cheque) &&
       [...S.bankLines, ...lines.map(({ line }) => line)].every(({ acc, date }) => acc !== method || date <= back.date);
-    if (returned ? isNamed(returned, sideOf(-amt)) : !isToCome()) continue;
+    // What a credit note has left of its invoice was received again: the rest of this money went back.
+    const isCredited = (): boolean =>
+      back.date > openDate(paid.date) &&
+      !!receipt.alloc?.some(({ doc }) => creditNotesOf(doc).length > 0 && paymentsOf(doc).length > 0);
+    if (returned ? isNamed(returned, sideOf(-amt)) : !isToCome() && !isCredited()) continue;
     const isSure = [deposit, returned].every((read) => !read || !namesOtherCheque(withoutZeros(read.text), cheque));
     found.set(deposit.line.id, suggestionFor({ entry: paid, amt }, 1, isSure));
     if (returned) found.set(returned.line.id, suggestionFor({ entry: back, amt: -amt }, 1, isSure));
