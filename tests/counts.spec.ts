@@ -54,7 +54,7 @@ test('a count asks about goods that never came into stock, and what they have co
       books(d);
       d.items.push({ id: 'lamp', code: 'LAMP', ar: 'مصباح', en: 'Lamp', type: 'stock', cat: 'GEN', active: true });
       setS(d);
-      const line = { item: 'cups', qty: 5, cost: 10 };
+      const line = { item: 'cups', qty: 2, cost: 10 };
       d.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-001', ar: 'مورد', en: 'Supplier' });
       postStockDoc({ kind: 'grn', date: addDays(todayISO(), -30), wh: 'WH-01', ct: 'sup', lines: [line] });
       postStockDoc({ kind: 'adj', date: addDays(todayISO(), -20), wh: 'WH-01', lines: [{ item: 'cups', qty: -1 }] });
@@ -67,8 +67,18 @@ test('a count asks about goods that never came into stock, and what they have co
   await scan(page, 'CUP-8');
   await button(page, 'Finish & review').click();
   await button(page, 'Post adjustment').click();
-  await expect(page.locator('#cn_question')).toContainText('1 of Lamp never came into stock.');
+  await expect(page.locator('#cn_question')).toContainText('1 of Lamp never came into stock');
   // The screen is drawn again, as when others work.
-  await page.getByLabel('Differences only').check();
+  const redraw = () => page.getByLabel('Differences only').click();
+  await redraw();
   await expect(page.locator('#cn_question')).toContainText('No cost is entered for Lamp');
+
+  const offset = page.getByLabel('Offset account');
+  await expect(offset).toHaveValue('');
+  await offset.selectOption('3102 · Opening balance equity');
+  await redraw();
+  await expect(page.locator('#cn_question')).toBeEmpty();
+  await button(page, 'Post adjustment').click();
+  await expect(page.locator('#cn_question')).toHaveText(/^No cost is entered for Lamp/);
+  await expect(offset).toHaveValue('3102');
 });

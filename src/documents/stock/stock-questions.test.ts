@@ -43,11 +43,14 @@ describe('goods that never came in', () => {
 
   test('may have been there before the books began: the question names their offset account', () => {
     begin('2026-05-20');
-    const question = '23 of Pipe never came into stock. What was there before the books began is no profit: ';
-    expect(asked()).toBe(`${question}choose the offset account 3102 · Opening balance equity for it.`);
-    expect(asked({ countId: 'count', adjAcc: undefined })).toMatch(`${question}first enter it in a stock adjustment`);
+    const question = '23 of Pipe never came into stock and will count as a gain. If you had them before the books began, first ';
+    const choose = `${question}choose the offset account 3102 · Opening balance equity. Post it?`;
+    expect([asked(), asked({ countId: 'count', adjAcc: '' })]).toEqual([choose, choose]);
     const repacked = [line, { item: 'BOLT', qty: -1 }];
-    expect(asked({ countId: 'count', lines: repacked })).toMatch(question);
+    expect(asked({ countId: 'count', lines: repacked })).toBe(choose);
+    // More is missing than found: the count offers no offset account.
+    const short = [line, { item: 'BOLT', qty: -1, cost: 500 }];
+    expect(asked({ countId: 'count', lines: short })).toMatch(`${question}enter them in a stock adjustment against 3102`);
     const others: Partial<StockInput>[] = [
       { adjAcc: role('opening') },
       { lines: repacked },
@@ -56,6 +59,19 @@ describe('goods that never came in', () => {
       { creditNote: 'note' },
     ];
     expect(others.map(asked)).toEqual(others.map(() => ''));
+  });
+
+  test('are all that the first count of a warehouse finds, unless opening stock was entered there', () => {
+    begin('2026-07-01');
+    const enter = (more: Partial<StockInput>) =>
+      postStockDoc({ kind: 'adj', date: TODAY, wh: 'WH-01', lines: [{ ...line, qty: 90 }], ...more });
+    const count = { countId: 'count' };
+    enter({ kind: 'grn', ct: 'sup' });
+    expect([asked(), asked(count)]).toEqual(['', expect.stringContaining('23 of Pipe')]);
+    enter({ adjAcc: role('opening') });
+    expect([asked(count), asked({ ...count, wh: 'WH-02' })]).toEqual(['', expect.stringContaining('23 of Pipe')]);
+    enter({ wh: 'WH-02', countId: 'earlier' });
+    expect(asked({ ...count, wh: 'WH-02' })).toBe('');
   });
 
   test('are known once they came in, but not when a customer brings back what he had bought before', () => {
@@ -68,14 +84,6 @@ describe('goods that never came in', () => {
     // A few were bought since, beside many that had been there.
     postStockDoc({ kind: 'trn', date: TODAY, wh: 'WH-02', wh2: 'WH-01', lines: [{ item: 'PIPE', qty: 10 }] });
     expect(asked({ lines: [line, { ...line, qty: 7 }] })).toMatch('30 of Pipe never came into stock');
-  });
-
-  test('are no question to who brings in his own produce again and again', () => {
-    begin('2026-07-01');
-    for (let day = 0; day < 3; day++)
-      postStockDoc({ kind: 'adj', date: TODAY, wh: 'WH-01', lines: [{ item: 'BOLT', qty: 5, cost: 1 }] });
-    expect(asked()).toBe('');
-    expect(asked({ countId: 'count' })).toMatch('never came into stock');
   });
 
   test('are new ones two months after the books began', () => {

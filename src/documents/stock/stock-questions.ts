@@ -9,7 +9,7 @@ import { comesIn, lineMoves } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
 import { quantitiesOf } from '../../ledger/stock/awaited-goods.ts';
 import { usualCost } from '../../ledger/stock/last-cost.ts';
-import { itemQty, movesOf, type StockInput } from '../../ledger/stock/stock.ts';
+import { findsMore, itemQty, movesOf, type StockInput } from '../../ledger/stock/stock.ts';
 
 /** What is asked before a stock document is posted. Each question is empty when there is nothing to ask. */
 
@@ -138,48 +138,37 @@ const broughtIn = (id: string): number =>
 /** For how many days after the books began somebody may still find goods that were there before. */
 const FIRST_DAYS = 60;
 
-/** An item that has come in by this many adjustments is the company's own produce. */
-const HARVESTS = 3;
-
-/** Whether adjustments bring in what the company grows or makes itself. */
-function hasOwnProduce(): boolean {
-  const times = new Map<string, number>();
-  for (const { kind, status, countId, creditNote, mfg, lines } of S.stockDocs)
-    if (kind === 'adj' && status === 'posted' && !countId && !creditNote && !mfg)
-      for (const { item, qty } of lines) if (qty > 0) times.set(item, (times.get(item) ?? 0) + 1);
-  return [...times.values()].some((count) => count >= HARVESTS);
+/** Whether a count is the first in its warehouse, and nobody has entered there what the company had when its books began. */
+function isFirstCount({ countId, wh }: StockInput): boolean {
+  const account = role('opening');
+  const isEarlier = (d: Readonly<StockDoc>): boolean => !!d.countId || !!d.opening || d.adjAcc === account;
+  return !!countId && !S.stockDocs.some((d) => d.wh === wh && d.status === 'posted' && isEarlier(d));
 }
 
 /**
- * The lines of an adjustment or a count with more goods than ever came in, as long as these may have been there when the books began.
- * Goods that are repacked come out of others.
+ * What to ask about goods that may have been there when the books began: those of which more are found than ever came in, and all
+ * that a first count finds. Goods that are repacked come out of others.
  */
-function firstFound({ kind, date, lines, adjAcc, creditNote, countId }: StockInput): StockDocLine[] {
+export function openingQuestion(input: StockInput): string {
+  const { kind, date, lines, adjAcc, creditNote, countId } = input;
   const offset = acc(adjAcc);
   const isRepacked = !countId && lines.some(({ qty }) => qty < 0);
-  if (kind !== 'adj' || creditNote || isRepacked || (offset && !isResult(offset))) return [];
-  // Units with serial numbers and lots have a line each, and what is only in another bin has two.
-  const totals = quantitiesOf(lines);
-  const found = lines.filter(({ item, qty }) => qty > 0 && (totals.get(item) ?? 0) > broughtIn(item));
-  const isAsked = found.length > 0 && isBeforeBooks(addDays(date, -FIRST_DAYS)) && (!!countId || !hasOwnProduce());
-  return isAsked ? found : [];
-}
+  if (kind !== 'adj' || creditNote || isRepacked || (offset && !isResult(offset))) return '';
+  if (!isBeforeBooks(addDays(date, -FIRST_DAYS))) return '';
 
-/** What to ask about goods that never came in: what was there before the books began is no profit. */
-export function openingQuestion(input: StockInput): string {
-  const found = quantitiesOf(firstFound(input));
-  if (!found.size) return '';
-  const names = listed([...found].map(([id, qty]) => quantityOf(id, qty)));
+  const isFirst = isFirstCount(input);
+  // Units with serial numbers and lots have a line each, and what is only in another bin has two.
+  const found = [...quantitiesOf(lines)].filter(([id, qty]) => qty > (isFirst ? 0 : broughtIn(id)));
+  if (!found.length) return '';
+  const names = listed(found.map(([id, qty]) => quantityOf(id, qty)));
   const account = accLabel(role('opening'));
-  const [ar, en] = input.countId
-    ? [
-        `أدخله أولاً بتسوية جرد حسابها المقابل ${account}`,
-        `first enter it in a stock adjustment with the offset account ${account}`,
-      ]
-    : [`اختر له الحساب المقابل ${account}`, `choose the offset account ${account} for it`];
+  // A count that misses more than it finds offers no offset account.
+  const [ar, en] = findsMore(lines)
+    ? [`فاختر أولاً الحساب المقابل ${account}`, `first choose the offset account ${account}`]
+    : [`فأدخلها أولاً بتسوية جرد حسابها المقابل ${account}`, `first enter them in a stock adjustment against ${account}`];
   return L(
-    `لم تدخل المخزون من قبل: ${names}. ما كان لديك قبل بدء الدفاتر ليس ربحاً: ${ar}.`,
-    `${names} never came into stock. What was there before the books began is no profit: ${en}.`,
+    `لم تدخل المخزون من قبل وستُحسب ربحاً: ${names}. إذا كانت لديك قبل بدء الدفاتر ${ar}. هل تريد الترحيل؟`,
+    `${names} never came into stock and will count as a gain. If you had them before the books began, ${en}. Post it?`,
   );
 }
 

@@ -170,6 +170,10 @@ export function countedAgainst(): string | undefined {
 
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
 
+/** Whether lines find at least as much as they miss, by value. Otherwise a count is a loss as a whole. */
+export const findsMore = (lines: readonly StockDocLine[]): boolean =>
+  lines.some(({ qty }) => qty > 0) && sum(lines, ({ qty, cost = 0 }) => qty * cost) >= 0;
+
 /** Checks and completes the bins, lots and serial numbers of a document; may split its lines. */
 export const trkPrep = optional<[d: StockInput], void>('trkPrep');
 

@@ -5,11 +5,12 @@ import { markupOf } from '../../kernel/morph.ts';
 import { CURU, S, UI } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { localTime, NO_END, todayISO } from '../../ledger/dates.ts';
-import { item as itemById, itemCat, sale, stockDoc, wh } from '../../ledger/lookups.ts';
+import { accLabel, item as itemById, itemCat, role, sale, stockDoc, wh } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum } from '../../ledger/money.ts';
+import { countedAgainst, findsMore } from '../../ledger/stock/stock.ts';
 import { cur, M, ownOrder, Q } from '../../shell/cells.ts';
 import { asksFirst, confirmed } from '../../shell/dialog.ts';
-import { chk, fld, inp, v } from '../../shell/fields.ts';
+import { chk, control, fld, inp, type Option, sel, v } from '../../shell/fields.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
@@ -108,12 +109,26 @@ function unscannedNote(rows: readonly CountRow[]): Html | false {
   );
 }
 
-/** The day on which the differences are posted, such as the last one of the year. */
-const dateField = ({ id }: Count): Html => html`
-  <div class="fgrid" data-key="${id}">
+/** The goods that are found were there before the books began, or they are a gain. */
+function offsetField(): Html {
+  const opening = role('opening');
+  const accounts: Option[] = [
+    ['', L('ربح أو خسارة', 'Gain or loss')],
+    [opening, accLabel(opening)],
+  ];
+  return fld(L('الحساب المقابل', 'Offset account'), sel('cn_acc', accounts, countedAgainst()));
+}
+
+/** The day on which the differences are posted, such as the last one of the year, and where found goods come from. */
+const postingFields = (count: Count, rows: readonly CountRow[]): Html => html`
+  <div class="fgrid" data-key="${count.id}">
     ${fld(L('تاريخ التسوية', 'Adjustment date'), inp('cn_date', todayISO(), { type: 'date' }))}
+    ${!hidesBook(count) && findsMore(cntLines(rows)) && offsetField()}
   </div>
 `;
+
+/** What the fields above hold. Without a choice, the offset account is the usual one. */
+const postingInput = (): [date: string, offset?: string | undefined] => [v('cn_date'), control('cn_acc')?.value];
 
 function scanBar(count: Count): Html {
   scanHook('cntq', cntScan);
@@ -363,12 +378,12 @@ function buttons(count: Count): Html {
 /** The open question, which stays while others work, unless that changes it. */
 function openQuestion(count: Count): Html {
   const place = UI.cntQuestion && document.getElementById('cn_question');
-  return place && UI.cntQuestion === countQuestion(count, v('cn_date')) ? markupOf(place) : NONE;
+  return place && UI.cntQuestion === countQuestion(count, ...postingInput()) ? markupOf(place) : NONE;
 }
 
 /** What stands above the differences until they are posted. */
 const reviewNotes = (count: Count, rows: readonly CountRow[], withBook: boolean): Html => html`
-  ${dateField(count)}
+  ${postingFields(count, rows)}
   <div id="cn_question">${openQuestion(count)}</div>
   ${withBook && unscannedNote(rows)}
 `;
@@ -402,11 +417,11 @@ export function countView(): ViewResult {
 const hasOthers = (id: string): boolean => S.countScans.some(({ cnt, by }) => cnt === id && by !== CURU?.username);
 
 /** What to ask before the differences of a count are posted. Counters of a blind count don't learn what they are. */
-export function countQuestion(count: Count, date = todayISO()): string {
+export function countQuestion(count: Count, date = todayISO(), offset?: string): string {
   const rows = cntRows(count);
   const { value } = unscanned(rows);
   if (hidesBook(count)) return value ? L('شطب ما لم يُمسح؟', 'Write off what was not scanned?') : '';
-  const adjustment = adjustmentOf(count, date, cntLines(rows));
+  const adjustment = adjustmentOf(count, date, cntLines(rows), offset);
   const no = waitingFor(adjustment)?.no ?? '';
   const waiting = L(
     `الطلب ${ltr(no)} يُدخل البضاعة نفسها وينتظر الاعتماد. رحّل الجرد بعد اعتماده، وإلا حُسبت مرتين.`,
@@ -451,9 +466,9 @@ export function install(): void {
     cntreopen: (button) => finish(() => reopenCount(idOf(button))),
     cntpost(button) {
       const count = cntOf(idOf(button));
-      UI.cntQuestion = count && countQuestion(count, v('cn_date'));
+      UI.cntQuestion = count && countQuestion(count, ...postingInput());
       if (asksFirst(button, UI.cntQuestion, L('نعم، رحّلها', 'Yes, post it'), 'cn_question')) return;
-      finish(() => postCount(idOf(button), v('cn_date')), L('تم الترحيل', 'Posted'));
+      finish(() => postCount(idOf(button), ...postingInput()), L('تم الترحيل', 'Posted'));
     },
   });
   ACT.add('inv.cancel', {

@@ -9,7 +9,7 @@ import { sum } from '../../ledger/money.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
-import { as, newUser, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
+import { as, ledgerOf, newUser, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { slotBal } from '../tracking/slots.ts';
@@ -374,6 +374,23 @@ test.each([
   finishCount(count.id);
   postCount(count.id);
   expect(S.stockDocs.at(-1)).toMatchObject({ adjAcc: account && role(account), lines: [{ qty: found - 5 }] });
+});
+
+test.each([
+  ['', ['Cr Inventory adjustments 30.00', 'Dr Inventory 30.00']],
+  ['3102', ['Cr Opening balance equity 50.00', 'Dr Inventory 30.00', 'Dr Inventory adjustments 20.00']],
+])('the chosen offset account "%s" takes what is found, never what is missing', (offset, posted) => {
+  const count = start({ byBin: true });
+  addScan(count.id, { item: 'PIPE', qty: 2, lot: 'L1', bin: 'A-1' });
+  // Three of them have only moved.
+  for (const [bin, qty] of [
+    ['A-1', 2],
+    ['A-2', 8],
+  ] as const)
+    addScan(count.id, { item: 'BOLT', qty, bin });
+  finishCount(count.id);
+  postCount(count.id, TODAY, offset);
+  expect(ledgerOf(S.stockDocs.at(-1)?.je)).toEqual(posted);
 });
 
 test('an adjustment by hand that awaits approval would bring in the goods of a count again', () => {

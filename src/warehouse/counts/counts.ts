@@ -7,10 +7,9 @@ import { audit } from '../../ledger/audit.ts';
 import { joined } from '../../ledger/books.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { wh } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import type { StockDocLine } from '../../ledger/records.ts';
-import { countedAgainst, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { countedAgainst, findsMore, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/approvals/requests.rules.ts';
 import { can } from '../../tenancy/rights.ts';
@@ -109,15 +108,19 @@ export function cancelCount(id: string): void {
   audit('cancel', 'stock count', count.no);
 }
 
-/** The adjustment that posts the differences of a count. */
-export const adjustmentOf = (count: Readonly<StockCount>, date: string, lines: StockDocLine[]): StockInput => ({
+/** The adjustment that posts the differences of a count. Without an offset account, they are a gain or a loss. */
+export const adjustmentOf = (
+  count: Readonly<StockCount>,
+  date: string,
+  lines: StockDocLine[],
+  offset = countedAgainst(),
+): StockInput => ({
   kind: 'adj',
   date,
   wh: count.wh,
   memo: L('تسوية جرد ', 'Stock count adjustment ') + count.no,
   countId: count.id,
-  // What is missing was sold or lost since the books began.
-  adjAcc: sum(lines, ({ qty, cost = 0 }) => qty * cost) < 0 ? undefined : countedAgainst(),
+  adjAcc: (findsMore(lines) && offset) || undefined,
   lines,
 });
 
@@ -132,7 +135,7 @@ export function waitingFor({ wh, lines }: StockInput): Readonly<ApprovalRequest>
 }
 
 /** Posts the differences as one adjustment, or sends it for approval. Those of the last day of a year belong to that year. */
-export const postCount = (id: string, date = todayISO()): void =>
+export const postCount = (id: string, date = todayISO(), offset?: string): void =>
   atomic(() => {
     const count = keep(countIn('review', id, NOT_FINISHED));
     const rows = cntRows(count);
@@ -145,7 +148,7 @@ export const postCount = (id: string, date = todayISO()): void =>
       audit('post', 'stock count (no differences)', count.no);
       return;
     }
-    const input = adjustmentOf(count, date, lines);
+    const input = adjustmentOf(count, date, lines, offset);
     const description = `${input.memo} · ${nm(wh(count.wh))}`;
     const result = gate('stockDocs', input, description, () => postStockDoc(input));
     if ('pendingRequest' in result) keep(count).status = 'pending';
