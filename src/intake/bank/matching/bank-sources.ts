@@ -6,7 +6,7 @@ import { isCardPayment } from '../card-sales.ts';
 import type { AccountBalances } from './account-balances.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { fromCashBox } from './cash-deposits.ts';
-import { fromEmployee, type Staff } from './employee-payments.ts';
+import { fromEmployee, isSalary, type Staff } from './employee-payments.ts';
 import { UNSURE } from './entry-matches.ts';
 import type { Compared, Waiting } from './entry-sums.ts';
 import { isNamed, partiesIn, type ReadLine } from './line-names.ts';
@@ -86,12 +86,12 @@ const fromNumber: Source = ({ line, documents: [document] }, { sideOf }) => {
 /** Of several parties with names that begin alike, one is only a guess. */
 const ALIKE = 0.6;
 
-const fromNameOrAmount: Source = ({ line, text }, { sideOf, credits }) => {
+const fromNameOrAmount: Source = ({ line, text }, { sideOf, credits, staff }) => {
   const side = sideOf(line.amt);
   const { kind, byAmount } = side;
   const amount = Math.abs(line.amt);
   const sameAmount = (byAmount.get(amount) ?? []).filter(({ balance }) => balance === amount);
-  const [first, ...alike] = partiesIn(text, side);
+  const [first, ...alike] = isSalary(line, text, staff) ? [] : partiesIn(text, side);
   if (first) {
     const [own] = [first, ...alike].flatMap(({ id }) => sameAmount.find(({ document }) => document.ct === id) ?? []);
     const party = contact(own?.document.ct) ?? first;

@@ -97,3 +97,16 @@ test('a round payment is no advance for somebody who buys things for the company
   post('2026-06-10', S.employees[0]?.accs?.cust ?? '', BANK, 700);
   expect(foundFor('TRF MOHAMMED ALI', payments)).toEqual([undefined]);
 });
+
+test.each<[text: string, amount: number, found: string | undefined]>([
+  ['TRF PEARL CO LTD', 700, 'pearl 0.75'],
+  ['TRF KARIM EST', 700, 'karim 0.75'],
+  ['TRF KARIM EST TRANSPORT', 700, 'transport 0.75'],
+  ['TRF KARIM', 700, undefined],
+  ['TRF KARIM EST', 5000, `${SALARIES} 0.75`],
+])('%s %d: a supplier without the dots of his name, unless it is the whole pay of an employee', (desc, amount, expected) => {
+  Object.assign(S.employees[0] ?? {}, { ar: 'كريم', en: 'Karim' });
+  const names = { pearl: 'Pearl Co., Ltd.', karim: 'Karim Est.', transport: 'Karim Est. Transport' };
+  for (const [id, en] of Object.entries(names)) S.contacts.push({ id, kind: 'supplier', code: id, ar: '', en });
+  expect(foundFor(desc, [['2026-07-05', amount]])).toEqual([expected]);
+});

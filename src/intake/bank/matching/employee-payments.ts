@@ -13,7 +13,7 @@ import { payerIn } from '../bank-keywords.ts';
 import { type AccountBalances, leftFor, takeFrom } from './account-balances.ts';
 import { fromNarrative, inRiyals } from './bank-patterns.ts';
 import { UNSURE } from './entry-matches.ts';
-import { type Names, namesOf, partiesIn } from './line-names.ts';
+import { isForm, type Names, namesOf, partiesIn } from './line-names.ts';
 
 /** What the bank pays to an employee whom it names: the net pay, a claim or a final settlement that the books owe. */
 
@@ -56,6 +56,13 @@ function takePay({ pay, advances }: Staff, { id }: Readonly<Employee>, { date, a
   pay.get(id)?.set(last, 0);
   if (amount !== -amt) advances.delete(id);
   return true;
+}
+
+/** Whether a line pays the whole salary of an employee Karim, although its text may also mean a supplier "Karim Est.". */
+export function isSalary({ amt }: Readonly<BankLine>, text: string, staff: Staff): boolean {
+  const named = partiesIn(text, staff).filter(({ id }) => [...(staff.pay.get(id)?.values() ?? [])].includes(-amt));
+  const withoutForms = text.split(' ').filter((word) => !isForm(word));
+  return named.some((employee) => !saysMore(withoutForms.join(' '), -amt, employee));
 }
 
 /** The pay of an employee by contract. */

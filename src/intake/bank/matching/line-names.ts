@@ -41,7 +41,7 @@ const EMPTY_NAMES = ['شركه', 'مؤسسه', 'company', 'trading', 'للتجا
 
 /** Legal forms, which banks leave out or write with other dots. */
 const FORMS = ['co', 'est', 'ltd', 'llc', 'wll', 'spc', 'fze', 'fzco', 'fzllc', 'ذمم', 'شذمم', 'شمم'];
-const isForm = (word: string): boolean => FORMS.includes(word.replace(/[^\p{L}]/gu, ''));
+export const isForm = (word: string): boolean => FORMS.includes(word.replace(/[^\p{L}]/gu, ''));
 
 function wordsOf(name: string): string[] {
   const words = bNorm(name)
@@ -74,12 +74,19 @@ function* openDocuments(received: boolean, used: ReadonlyMap<string, number>): G
 
 export function* namesOf<P extends { ar: string; en: string }>(parties: readonly Readonly<P>[]): Generator<void, Names<P>> {
   const found: Names<P> = { names: [], byWord: new Phrases(), known: new Map() };
+  const add = (party: Readonly<P>, whole: string, words: readonly string[]): void => {
+    for (const word of words) found.byWord.add(word, found.names.length);
+    found.names.push({ party, whole, words });
+  };
   for (const party of parties) {
     yield;
     for (const name of new Set([party.ar, party.en])) {
+      const whole = bNorm(name);
       const words = wordsOf(name);
-      for (const word of words) found.byWord.add(word, found.names.length);
-      found.names.push({ party, whole: bNorm(name), words });
+      add(party, whole, words);
+      // Banks leave out dots: "Karim Est." is "KARIM EST" to them, but never "KARIM".
+      const plain = bNorm(whole.replaceAll('.', '').replaceAll(',', ' '));
+      if (words.some((word) => !plain.includes(word))) add(party, plain, [plain]);
     }
   }
   return found;
@@ -143,8 +150,11 @@ function searchParties<P>(text: string, { names, byWord }: Names<P>): Readonly<P
     found.push(name);
   }
   const whole = found.filter(({ words }) => words.every((word) => text.includes(word)));
-  const isBeginning = ({ words }: (typeof found)[number]): boolean =>
-    whole.some((other) => other.words.length > words.length && words.every((word) => other.words.includes(word)));
+  const isBeginning = (name: (typeof found)[number]): boolean =>
+    whole.some(
+      ({ words, whole }) =>
+        words.length > name.words.length && (whole.startsWith(name.whole) || name.words.every((word) => words.includes(word))),
+    );
   // "Said Mohammed Stores" has the words of Mohammed Said Stores, too: whose name stands there as it is written comes first.
   const asWritten = ({ whole }: (typeof found)[number]): number => (text.includes(whole) ? whole.length : 0);
   const meant = found.filter((name) => !isBeginning(name)).sort((a, b) => asWritten(b) - asWritten(a));
