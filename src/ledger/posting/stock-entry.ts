@@ -1,7 +1,7 @@
 import { fail } from '../../kernel/texts.ts';
 import type { Books } from '../books.ts';
 import { role } from '../lookups.ts';
-import { r2, SAME_QTY } from '../money.ts';
+import { r2 } from '../money.ts';
 import type { LineInput, StockDoc, StockDocLine, StockMove } from '../records.ts';
 import { gather } from './entry-lines.ts';
 import { type ItemAccounts, itemAccs } from './item-accounts.ts';
@@ -79,26 +79,10 @@ function byCategory(d: Readonly<StockDoc>, books: Books): StockDocLine[] {
   return [...sums.values()];
 }
 
-/**
- * The parts of a document with an offset account of their own. What a count misses was lost since the books began, and lowers no
- * opening balance. Goods that lie in another place aren't missing.
- */
-function partsOf(d: Readonly<StockDoc>): Readonly<StockDoc>[] {
-  const { adjAcc, ...usual } = d;
-  if (!d.countId || !adjAcc) return [d];
-  const totals = new Map<string, number>();
-  for (const { item, qty } of d.lines) totals.set(item, (totals.get(item) ?? 0) + qty);
-  const isMissing = ({ item }: StockDocLine): boolean => (totals.get(item) ?? 0) < -SAME_QTY;
-  return [
-    { ...d, lines: d.lines.filter((line) => !isMissing(line)) },
-    { ...usual, lines: d.lines.filter(isMissing) },
-  ];
-}
-
 /** The entry lines of a stock document. Empty for transfers, and for adjustments whose lines cancel out. */
 export function stockLines(d: Readonly<StockDoc>, books: Books): LineInput[] {
   if (d.kind === 'trn') return [];
-  const amounts = gather(partsOf(d).flatMap((part) => byCategory(part, books).flatMap((line) => amountsOf(part, line, books))));
+  const amounts = gather(byCategory(d, books).flatMap((line) => amountsOf(d, line, books)));
   const lines = amounts
     .filter((line) => line.dr)
     .map((line) => ((line.dr ?? 0) > 0 ? line : { ...line, dr: 0, cr: -(line.dr ?? 0) }));
