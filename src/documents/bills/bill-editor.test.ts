@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { DOC, setDOC } from '../../kernel/state.ts';
 import { role, stockDoc } from '../../ledger/lookups.ts';
-import type { BillLine } from '../../ledger/records.ts';
+import type { BillLine, StockDoc } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
-import { linesOfReceipt, partQuestion, receivedQuestion, withTypedPrices } from './bill-editor.ts';
+import { linesOfReceipt, partQuestion, receivedQuestion, takeReceipt, withTypedPrices } from './bill-editor.ts';
 
 test.each<[what: string, asks: boolean, charged: (lines: [BillLine, BillLine]) => BillLine[], rate?: number]>([
   ['all goods', false, (lines) => lines],
@@ -74,31 +75,63 @@ test.each<[what: string, named: string | undefined, lines: Partial<BillLine>[], 
   expect(question?.match(/GRN-\d+/g)?.join(', ')).toBe(named);
 });
 
-test.each<[what: string, typed: [desc: string, qty: number, price: number][], price: number]>([
-  ['by its quantity', [['Screws', 5, 2]], 2],
+type Goods = [name: string, qty: number, price: number, tax?: string][];
+
+const pipes: Goods = [['PIPE', 90, 10]];
+const both: Goods = [...pipes, ['BOLT', 1, 100]];
+const unknown: Goods = [...pipes, ['BOLT', 5, 0]];
+
+test.each<[what: string, received: Goods, typed: Goods, charged: string, isOnly?: boolean]>([
+  ['another price, without VAT', pipes, [['Pipe', 90, 11, 'Z']], '90 × 11 Z'],
+  ['in two lots', [['PIPE', 50, 10], ...pipes], [['Pipe', 140, 11]], '140 × 11 S'],
+  ['with as many free ones', [['PIPE', 90, 0], ...pipes], [['Tubes', 90, 11]], '90 × 11 S, 90 × 0 S'],
   [
-    'by its name beside another quantity like it',
+    'under other names',
+    [...pipes, ['BOLT', 90, 50]],
+    [
+      ['Screws', 90, 51],
+      ['Tubes', 90, 11],
+    ],
+    '90 × 11 S, 90 × 51 S',
+  ],
+  ['cartons', pipes, [['Pipe', 9, 110]], '90 × 11 S', true],
+  ['cartons that may be of two receipts', pipes, [['Pipe', 9, 110]], '90 × 10 S'],
+  ['one sum for all', both, [['Goods', 1, 1050]], '1 × 1050 S', true],
+  ['one sum for all and for other receipts, under the name of one', both, [['Bolt', 1, 1050]], '90 × 10 S, 1 × 100 S'],
+  ['no cost known, by its quantity', unknown, [['Screws', 5, 2]], '90 × 10 S, 5 × 2 S'],
+  [
+    'no cost known, by its name',
+    unknown,
     [
       ['Tubes', 5, 7],
       ['Bolt', 5, 2],
     ],
-    2,
+    '90 × 10 S, 5 × 2 S',
   ],
   [
-    'but not by one of two like it',
+    'no cost known, and two like it',
+    unknown,
     [
       ['Tubes', 5, 7],
       ['Screws', 5, 2],
     ],
-    0,
+    '90 × 10 S, 5 × 0 S',
   ],
-  ['but not for boxes', [['Bolt', 1, 10]], 0],
-])('an item that was received without a cost keeps the price that was typed for it, %s', (_, typed, price) => {
+  ['no cost known, boxes', unknown, [['Bolt', 1, 10]], '90 × 10 S, 5 × 0 S'],
+])('received goods are charged as they were typed: %s', (_, received, typed, charged, isOnly) => {
   openCompany();
-  const received = [
-    { item: 'PIPE', qty: 90, price: 10 },
-    { item: 'BOLT', qty: 5, price: 0 },
-  ];
-  const lines = typed.map(([desc, qty, price]) => ({ desc, qty, price, acc: '1108', tax: 'S' }));
-  expect(withTypedPrices(received, lines).map((line) => line.price)).toEqual([10, price]);
+  const loaded = received.map(([item, qty, price]) => ({ item, qty, price, tax: 'S' }));
+  const lines = typed.map(([desc, qty, price, tax = 'S']) => ({ desc, qty, price, tax, acc: '1108' }));
+  const result = withTypedPrices(loaded, lines, isOnly).map(({ qty, price, tax }) => `${qty} × ${price} ${tax}`);
+  expect(result.join(', ')).toBe(charged);
+});
+
+test('a typed bill keeps its total when its receipt is loaded, once or twice', () => {
+  vi.stubGlobal('document', { getElementById: () => null });
+  openCompany();
+  const { id } = postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 90, cost: 10 }] });
+  const line = (desc: string, acc: string) => ({ desc, qty: 45, price: 11, tax: 'S', acc });
+  setDOC({ kind: 'bill', lk: 'bill', ct: 'sup', lines: [line('Pipe', '1108'), line('Pipe', ''), line('Delivery', '5209')] });
+  for (const _ of [1, 2]) takeReceipt(stockDoc(id) as StockDoc);
+  expect(DOC?.lines).toMatchObject([line('Pipe', '2107'), line('Pipe', '2107'), line('Delivery', '5209')]);
 });

@@ -6,7 +6,7 @@ import { addDays, todayISO } from '../../ledger/dates.ts';
 import { approveBill, sameReference, saveBill } from '../../ledger/documents/bills.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
-import { fmt, fmtQ, sum, sumQty } from '../../ledger/money.ts';
+import { fmt, fmtQ, r4, roundTo, sum, sumQty } from '../../ledger/money.ts';
 import { invAccounts } from '../../ledger/posting/item-accounts.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { usualTax } from '../../ledger/posting/usual-tax.ts';
@@ -21,7 +21,7 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from '../currencies/currencies.ts';
 import { withDateQuestion } from '../date-question.ts';
 import { partyChoice } from '../first-party.ts';
-import type { GridLine } from '../lines/line-columns.ts';
+import { counted, type GridLine, linesTotal } from '../lines/line-columns.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox, redrawLines } from '../lines/lines.ts';
 import { checkLoadPressed, dropLoaded, loadField, redrawSource, takeLines } from '../lines/load-lines.ts';
@@ -128,17 +128,47 @@ export function dateChanged(_field: Field, _argument: string, kind: 'input' | 'c
   if (kind === 'change') followTerms();
 }
 
+const netOf = (lines: readonly GridLine[]): number => linesTotal(lines).net;
+
 /**
- * Gives loaded goods without a cost the price that was typed for them: the storekeeper may not have known it. They are recognised by
- * their quantity, and by their item when several lines have the same one.
+ * Received goods as a typed bill charges them: an item keeps the lines that name it with the same quantity. Under other names, goods are
+ * recognised by quantity and price, or by quantity alone if they came without a cost. When the bill can be for no other receipt, about the
+ * same value is enough: the paper may count cartons, or have one sum.
  */
-export function withTypedPrices(loaded: readonly GridLine[], typed: readonly BillLine[]): GridLine[] {
-  return loaded.map((line) => {
-    const isLike = ({ qty }: GridLine): boolean => Number(qty) === Number(line.qty);
-    const alike = typed.filter(isLike);
-    const isClear = alike.length === 1 && loaded.filter(isLike).length === 1;
-    const same = isClear ? alike[0] : alike.find((other) => billedItem(other) === line.item);
-    return line.price || !same ? line : { ...line, price: same.price };
+export function withTypedPrices(loaded: readonly GridLine[], typed: readonly BillLine[], isOnly = false): GridLine[] {
+  const [paid, free] = [loaded.filter(({ price }) => price), loaded.filter(({ price }) => !price)];
+  const items = [...new Set(paid.map(({ item }) => item))];
+  if (isOnly && typed.length === 1 && items.length > 1 && isAbout(netOf(paid), netOf(typed)))
+    return [{ ...typed[0], acc: paid[0]?.acc }, ...free];
+
+  const left = new Set(typed.filter(({ price }) => price));
+  const groups = [...items.map((id) => paid.filter(({ item }) => item === id)), ...free.map((line) => [line])];
+  return groups.flatMap((goods) => {
+    const [{ item, acc, tax } = {}] = goods;
+    const [qty, cost] = [sumQty(goods.map(counted)), netOf(goods)];
+    const isLike = (lines: readonly BillLine[]): boolean => sumQty(lines) === qty;
+    const named = [...left].filter((line) => billedItem(line) === item);
+    const others = [...left].filter((line) => !loaded.some((other) => other.item === billedItem(line))).map((line) => [line]);
+    const alike = others.filter(isLike);
+    const likely = isOnly ? [...alike, named, ...others] : alike;
+    // With fewer lines than items, one may be a sum for several.
+    const isListed = typed.length > items.filter((id) => id !== item).length;
+    const own =
+      [named, ...named.map((line) => [line])].find(isLike) ??
+      (cost ? likely.find((lines) => isListed && isAbout(cost, netOf(lines))) : alike.length === 1 && alike[0]);
+    if (!own || (qty === 1 && !isListed)) return goods;
+
+    for (const line of own) left.delete(line);
+    const pieces = qty / sumQty(own);
+    return own.map((line) => ({
+      ...line,
+      item,
+      acc,
+      qty: r4(line.qty * pieces),
+      price: roundTo(line.price / pieces, 1e8),
+      // Unless somebody has chosen another tax, that of the item counts.
+      tax: line.tax === usualTax(line, DOC?.ct) ? tax : line.tax,
+    }));
   });
 }
 
@@ -146,8 +176,14 @@ export function withTypedPrices(loaded: readonly GridLine[], typed: readonly Bil
 export function takeReceipt(receipt: Readonly<StockDoc>): void {
   put('b_ct', receipt.ct);
   chooseSupplier(receipt.ct ?? '');
-  const typed = goodsLines({ lines: (DOC as EditedDocument).lines as BillLine[] }, invAccounts()).filter(({ from }) => !from);
-  takeLines('grn', receipt.id, () => withTypedPrices(enteredPrices(linesOfReceipt(receipt)), typed));
+  const doc = DOC as EditedDocument;
+  const lines = doc.lines as BillLine[];
+  // The hint asks for no account when the goods are here.
+  for (const line of lines) if (!line.acc && receipt.lines.some(({ item }) => item === billedItem(line))) line.acc = role('grni');
+  takeLines('grn', receipt.id, (others) => {
+    const typed = goodsLines({ lines }).filter((line) => !others.includes(line));
+    return withTypedPrices(enteredPrices(linesOfReceipt(receipt)), typed, RECEIPTS.documents(doc).length === 1);
+  });
   redrawSource(RECEIPTS);
   redrawLines();
 }
