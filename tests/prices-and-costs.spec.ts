@@ -6,7 +6,7 @@ import type { CompanyData } from '../src/ledger/records.ts';
 import { postStockDoc } from '../src/ledger/stock/stock.ts';
 import { saveOrder } from '../src/trading/orders/orders.ts';
 import { openBooks } from './books.ts';
-import { button } from './steps.ts';
+import { button, scan } from './steps.ts';
 
 const change = ({ contacts, items }: CompanyData): void => {
   contacts.push(
@@ -302,4 +302,6 @@ test('what is found in new books was there before, and what is missing is a cost
     await page.getByLabel('Qty, line 1').blur();
     await expect(offset).toHaveValue(account);
   }
+  await scan(page, 'PIPE');
+  await expect(offset).toHaveValue('3102');
 });

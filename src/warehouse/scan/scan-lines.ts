@@ -2,6 +2,7 @@ import { type GridLine, numberOf } from '../../documents/lines/line-columns.ts';
 import { blankLine, lineKind } from '../../documents/lines/line-kinds.ts';
 import { redrawLines } from '../../documents/lines/lines.ts';
 import { refill } from '../../documents/lines/refill.ts';
+import { followQuantities } from '../../documents/stock/stock-editor.ts';
 import { DOC, type EditedDocument, S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { item as itemById } from '../../ledger/lookups.ts';
@@ -124,6 +125,7 @@ export function scanToLines(code: string): boolean {
     return scanRefused(code, error);
   }
   redrawLines();
+  followQuantities();
   const index = doc.lines.indexOf(line);
   showLine(index);
   if (scan.item.track === 'serial' && !scan.sn) {
