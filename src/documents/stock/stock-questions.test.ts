@@ -31,6 +31,22 @@ test('only the cost of a carton, or none, is asked about', () => {
   expect([asked(20), asked(240)]).toEqual(['', carton]);
 });
 
+test('units that were received in cartons have their cost already', () => {
+  openCompany();
+  postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 10, cost: 160 }] });
+  const asked = (qty: number, cost = 160, countId = ''): string =>
+    costQuestion({ kind: 'adj', date: TODAY, wh: 'WH-01', countId, lines: [{ item: 'PIPE', qty, cost }] });
+  const question = 'Goods receipts have only brought in 10 of Pipe. If those were cartons, their cost includes these units: ';
+  expect(asked(1990)).toBe(`${question}enter 0 as unit cost here.`);
+  expect(asked(1990, 160, 'count')).toBe(`${question}first enter them in a stock adjustment with 0 as unit cost.`);
+  expect([asked(1990, 0), asked(49)]).toEqual(['', '']);
+  // Their cost would leave with the first ten units.
+  S.settings.costing = 'fifo';
+  expect(asked(1990)).toMatch(`${question}in a stock adjustment, take out all that the books have`);
+  Object.assign(S.items.find(({ id }) => id === 'PIPE') as Item, { price: 200 });
+  expect(asked(1990)).toBe('');
+});
+
 describe('goods that never came in', () => {
   const line = { item: 'PIPE', qty: 23, cost: 20 };
   const asked = (more: Partial<StockInput> = {}): string =>

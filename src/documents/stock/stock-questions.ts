@@ -6,7 +6,7 @@ import { acc, accLabel, item, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, sum, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { isResult } from '../../ledger/posting/closings.ts';
 import { comesIn, lineMoves } from '../../ledger/posting/stock-entry.ts';
-import type { StockDoc, StockDocLine } from '../../ledger/records.ts';
+import type { StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import { quantitiesOf } from '../../ledger/stock/awaited-goods.ts';
 import { usualCost } from '../../ledger/stock/last-cost.ts';
 import { findsMore, itemQty, movesOf, type StockInput } from '../../ledger/stock/stock.ts';
@@ -127,16 +127,19 @@ export const foundQuestion = (input: StockInput): string =>
     .join(' ');
 
 /** How many units of an item have come into stock in these books. What a customer has brought back was there before. */
-const broughtIn = (id: string): number =>
+const broughtIn = (id: string, kinds: readonly StockKind[] = ['grn', 'adj']): number =>
   sumQty(
     movesOf(id).filter(({ doc, qty }) => {
-      const { kind, status, creditNote } = stockDoc(doc) ?? {};
-      return qty > 0 && kind !== 'trn' && status === 'posted' && !creditNote;
+      const { kind = 'trn', status, creditNote } = stockDoc(doc) ?? {};
+      return qty > 0 && kinds.includes(kind) && status === 'posted' && !creditNote;
     }),
   );
 
 /** For how many days after the books began somebody may still find goods that were there before. */
 const FIRST_DAYS = 60;
+
+/** Whether an adjustment by hand takes the goods out of others. */
+const isRepacked = ({ countId, lines }: StockInput): boolean => !countId && lines.some(({ qty }) => qty < 0);
 
 /** Whether a count is the first in its warehouse, and nobody has entered there what the company had when its books began. */
 function isFirstCount({ countId, wh }: StockInput): boolean {
@@ -147,13 +150,12 @@ function isFirstCount({ countId, wh }: StockInput): boolean {
 
 /**
  * What to ask about goods that may have been there when the books began: those of which more are found than ever came in, and all
- * that a first count finds. Goods that are repacked come out of others.
+ * that a first count finds.
  */
 export function openingQuestion(input: StockInput): string {
-  const { kind, date, lines, adjAcc, creditNote, countId } = input;
+  const { kind, date, lines, adjAcc, creditNote } = input;
   const offset = acc(adjAcc);
-  const isRepacked = !countId && lines.some(({ qty }) => qty < 0);
-  if (kind !== 'adj' || creditNote || isRepacked || (offset && !isResult(offset))) return '';
+  if (kind !== 'adj' || creditNote || isRepacked(input) || (offset && !isResult(offset))) return '';
   if (!isBeforeBooks(addDays(date, -FIRST_DAYS))) return '';
 
   const isFirst = isFirstCount(input);
@@ -198,6 +200,37 @@ function cartonText({ item: id, cost }: StockDocLine): string {
       );
 }
 
+/**
+ * The items of which an adjustment finds many times what was ever received: that may have been cartons. Goods that sell for more
+ * than they have cost were received by the piece.
+ */
+function unpacked(input: StockInput): string[] {
+  if (input.kind !== 'adj' || isRepacked(input)) return [];
+  const found = [...quantitiesOf(input.lines)].filter(([id, qty]) => {
+    const received = broughtIn(id, ['grn']);
+    return received > 0 && qty >= CARTON * received && usualCost(id) > (Number(item(id)?.price) || 0);
+  });
+  return found.map(([id]) => id);
+}
+
+/** What to do about units that have their cost in that of their cartons. First in, first out, it would leave with the first ones. */
+function unpackedText(id: string, { countId }: StockInput): string {
+  const [ar, en] =
+    S.settings.costing === 'fifo'
+      ? [
+          'أخرج بتسوية جرد كل ما في الدفاتر منها، ثم أدخل الموجود بتكلفة الوحدة الواحدة',
+          'in a stock adjustment, take out all that the books have, then bring in what is there at the cost of one unit',
+        ]
+      : countId
+        ? ['أدخلها أولاً بتسوية جرد تكلفة الوحدة فيها 0', 'first enter them in a stock adjustment with 0 as unit cost']
+        : ['أدخل هنا 0 في تكلفة الوحدة', 'enter 0 as unit cost here'];
+  const received = quantityOf(id, broughtIn(id, ['grn']));
+  return L(
+    `لم تُدخل سندات الاستلام إلا ${received}. إذا كانت كراتين فتكلفتها تشمل هذه الوحدات: ${ar}.`,
+    `Goods receipts have only brought in ${received}. If those were cartons, their cost includes these units: ${en}.`,
+  );
+}
+
 /** Whether all that has come in of an item was free, such as samples or goods on commission. */
 const isAlwaysFree = (id: string): boolean => broughtIn(id) > 0 && !movesOf(id).some(({ qty, value }) => qty >= 0 && value > 0);
 
@@ -228,9 +261,13 @@ function freeText(ids: readonly string[], { kind, countId }: StockInput): string
 export function costQuestion(input: StockInput): string {
   if (input.creditNote) return '';
   const incoming = input.lines.filter((line) => line.item && comesIn(input, line));
-  const free = isFreeSupplier(input) ? [] : withoutCost(incoming);
+  const units = unpacked(input);
+  const free = isFreeSupplier(input) ? [] : withoutCost(incoming).filter((id) => !units.includes(id) || !itemQty(id));
   const carton = incoming.find(isCarton);
-  return [free.length && freeText(free, input), carton && cartonText(carton)].filter(Boolean).join(' ');
+  const unit = incoming.find(({ item, cost }) => cost && units.includes(item));
+  return [free.length && freeText(free, input), carton && cartonText(carton), unit && unpackedText(unit.item, input)]
+    .filter(Boolean)
+    .join(' ');
 }
 
 const QUESTIONS = [repeatedQuestion, foundQuestion, openingQuestion, costQuestion];
