@@ -145,15 +145,29 @@ export const returnOf = (note: Readonly<Sale>): StockSeed => {
   };
 };
 
-/** The goods of a bill that are still to come in, at their net cost. */
+/**
+ * The goods of a bill that are still to come in, at their net cost. For the only line without an item, that is what its value has left: the
+ * bill may count cartons or tons, and the receipt pieces.
+ */
 export function receiptOfBill(bill: Readonly<Bill>): StockSeed {
+  const goods = goodsLines(bill);
+  const items = goods.map(billedItem);
+  const isClear = items.filter((id) => !id).length === 1;
   const received = new Map<string, number>();
-  for (const { item, qty } of goodsOf(bill.id).flatMap(({ lines }) => lines)) received.set(item, (received.get(item) ?? 0) + qty);
-  const lines = goodsLines(bill).map((line) => {
+  let others = 0;
+  for (const { item, qty, cost = 0 } of goodsOf(bill.id).flatMap(({ lines }) => lines)) {
+    received.set(item, (received.get(item) ?? 0) + qty);
+    if (isClear && !items.includes(item)) others += qty * cost;
+  }
+  const lines = goods.map((line) => {
     const id = billedItem(line);
-    const here = Math.min(line.qty, received.get(id) ?? 0);
+    const cost = r4(lineCalc(line).net / line.qty);
+    const here = Math.min(line.qty, id ? (received.get(id) ?? 0) : cost && others / cost);
     received.set(id, (received.get(id) ?? 0) - here);
-    return { ...blankLine('grn'), item: id, qty: r4(line.qty - here), cost: r4(lineCalc(line).net / line.qty) };
+    const left = r4(line.qty - here);
+    // One unit may be a sum for everything.
+    const qty = !id && line.qty === 1 ? Math.ceil(left) : left;
+    return { ...blankLine('grn'), item: id, qty, cost: r4((cost * left) / qty) };
   });
   return { ct: bill.ct, billed: bill.id, lines: lines.filter(({ qty }) => qty > 0) };
 }

@@ -84,7 +84,7 @@ describe('goods that are billed before they come in', () => {
     const billed = buy('1108');
     const receive = (qty: number, cost: number): string => move('grn', qty, { billed, lines: [{ item: 'PIPE', qty, cost }] });
     expect(refusal(() => receive(10, 31))).toBe(
-      'The goods cost more than bill BIL-00001 has left (300.00). Enter their cost as billed',
+      'The goods cost more than bill BIL-00001 has left (300.00). First enter the quantity that has come now, then its unit cost as billed',
     );
     expect(refusal(() => move('grn', 10, { billed, date: '2026-06-30' }))).toContain('dated before bill BIL-00001 (2026-07-01)');
     // Rounded to four places, the unit cost gives 299.99.

@@ -287,8 +287,8 @@ export function roundingOf({ billed, adjAcc, lines }: Pick<StockDoc, 'billed' | 
   if (Math.abs(difference) <= roundingIn({ lines })) return difference;
   if (difference < 0 && adjAcc)
     fail(
-      `بضاعة السند أعلى تكلفة من المتبقي على الفاتورة ${ltr(document.no)} (${fmt(left)}). أدخل تكلفتها كما في الفاتورة`,
-      `The goods cost more than bill ${document.no} has left (${fmt(left)}). Enter their cost as billed`,
+      `بضاعة السند أعلى تكلفة من المتبقي على الفاتورة ${ltr(document.no)} (${fmt(left)}). أدخل أولاً الكمية التي وصلت الآن، ثم تكلفة الوحدة كما في الفاتورة`,
+      `The goods cost more than bill ${document.no} has left (${fmt(left)}). First enter the quantity that has come now, then its unit cost as billed`,
     );
   return 0;
 }
