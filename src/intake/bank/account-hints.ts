@@ -15,11 +15,10 @@ import { entriesNear } from './bank-routing.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
 import { balancesOf, leftFor } from './matching/account-balances.ts';
 import { highestTransferFee } from './matching/bank-fees.ts';
-import { inRiyals } from './matching/bank-patterns.ts';
+import { inRiyals, PURCHASES } from './matching/bank-patterns.ts';
 import { boxesFor } from './matching/cash-deposits.ts';
 import { EARLY, LEAST_OWED } from './matching/employee-payments.ts';
 import { OTHER_INCOME } from './matching/other-payers.ts';
-import { PURCHASES } from './matching/refunds.ts';
 import { returnedReceipts } from './matching/returned-cheques.ts';
 import { mayInclude, moneyInBooks, NEAR } from './matching/same-money.ts';
 

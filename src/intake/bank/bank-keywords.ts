@@ -3,31 +3,13 @@ import { completed } from '../../kernel/steps.ts';
 import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import type { BankRule } from './bank.rules.ts';
 import { namesCards } from './card-sales.ts';
-import { anyOf, FEES } from './matching/bank-patterns.ts';
+import { anyOf, CASH, CHEQUE, FEES, PURCHASE, PURCHASES } from './matching/bank-patterns.ts';
 import { namesOf, partiesIn } from './matching/line-names.ts';
-import { PURCHASES } from './matching/refunds.ts';
 
 /** Keywords of saved rules. */
 
 /** Words that say nothing about the other party. */
-const EMPTY_WORDS = [
-  'from',
-  'to',
-  'the',
-  'من',
-  'الى',
-  'الي',
-  'عن',
-  'تحويل',
-  'transfer',
-  'trf',
-  'ref',
-  'payment',
-  'دفعه',
-  'سداد',
-  'ايداع',
-  'deposit',
-];
+const EMPTY_WORDS = 'from to the من الى الي عن تحويل transfer trf ref payment دفعه سداد ايداع deposit'.split(' ');
 
 /** The telling words of a normalised narrative, without the figures and signs between them. */
 const tellingWords = (text: string): string[] =>
@@ -37,14 +19,13 @@ const tellingWords = (text: string): string[] =>
     .filter((word) => word.length > 2 && !EMPTY_WORDS.includes(word));
 
 /** Words that only tell how money was sent: they stand in the lines of all customers. */
-const WAY = anyOf(
-  (
-    'incoming outgoing inward outward local domestic international instant wire remittance transfers swift sarie rtgs ' +
-    'ach eft ipp funds cheque chq check clearing cash cdm atm pos purchase reference ' +
-    'حوالة حوالات تحويلات محلي محلية داخلي داخلية دولي دولية خارجية فوري فورية سريع سريعة وارد واردة صادر صادرة بنكي ' +
-    'بنكية مصرفية شيك مقاصة نقد نقدي نقدا شراء مشتريات عملية نقاط بيع عبر رقم مرجع المرجع'
-  ).split(' '),
-);
+const WAY = anyOf([
+  ...[CHEQUE, CASH, PURCHASE],
+  'incoming|outgoing|inward|outward|local|domestic|international|instant|wire|remittance|transfers|swift|sarie|rtgs',
+  'ach|eft|ipp|funds|clearing|atm|pos|reference',
+  'حوالة|حوالات|تحويلات|محلي|محلية|داخلي|داخلية|دولي|دولية|خارجية|فوري|فورية|سريع|سريعة|وارد|واردة|صادر|صادرة|بنكي',
+  'بنكية|مصرفية|مقاصة|عملية|نقاط|بيع|عبر|رقم|مرجع|المرجع',
+]);
 
 /** Words that may be a part of a name, and without one only tell how money was sent: "credit transfer", "mobile banking". */
 const CHANNEL = anyOf([

@@ -7,11 +7,13 @@ import { bNorm } from '../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine, takenBy } from './bank.rules.ts';
 import { type BankBookItem, inDateOrder } from './bank-book.ts';
 import { CARD_ROLE } from './card-sales.rules.ts';
+import { CASH, PURCHASE, REFUND } from './matching/bank-patterns.ts';
 import { addTo } from './matching/line-names.ts';
 import { enteredCards, movedCards, receiptsOn } from './moved-cards.ts';
 
 /** What the bank pays for card sales of the till: some days of them in one amount, often less its commission. */
 
+/** Unlike `anyOf`, without an article or preposition: payers have names such as «الصراف» or «الوطنية للشراء الموحد». */
 const words = (...patterns: string[]): RegExp => new RegExp(`(?:^|\\P{L})(?:${patterns.join('|')})(?!\\p{L})`, 'u');
 
 /** Letters and digits as `bNorm` gives them. */
@@ -19,9 +21,9 @@ const CARDS = words(
   'e?pos|point of sales?|terminal \\d+|mada|k[- ]?net|benefit ?(?:pay)?|naps|oman ?net|merchant|visa|master ?card|amex|cards?',
   '(?:ال)?مدي|(?:ال)?كي[- ]?نت|بنفت|فيزا|نقاط (?:ال)?بيع|نقطه (?:ال)?بيع|(?:ال)?بطاقات|(?:مبيعات|عمليات|مدفوعات|ايداع|تسويه) (?:ال)?شبكه',
 );
-export const REFUNDS = words('refund|reversal|reversed|returned', 'استرداد|مسترد|مسترده|استرجاع|عكس|مرتجع');
+export const REFUNDS = words(REFUND, 'returned|مرتجع');
 /** The company's own purchases, and cash that was paid in. */
-const NO_SALES = words('purchase|cash|atm|cdm', 'شراء|مشتريات|نقدي|نقدا|صراف');
+const NO_SALES = words(PURCHASE, CASH, 'atm|صراف');
 const TO_CREDIT_CARD = words('credit card(?! (?:sales|settlement))|payment received|thank you', 'ائتمان|ائتمانيه');
 
 const namesOthers = (text: string): boolean => REFUNDS.test(text) || NO_SALES.test(text);

@@ -29,9 +29,18 @@ const SMALL = 100;
 
 export const FEES = ['رسوم', 'عمولة', 'fee', 'fees', 'charge', 'charges', 'commission'].map(bNorm);
 
+/** Patterns of what banks write for these, in the letters of `bNorm`. */
+export const CHEQUE = 'cheques?|cheq|checks?|chqs?|chks?|شيك|شيكات';
+export const CASH = 'cash|cdm|نقد|نقدي|نقديه|نقدا';
+export const PURCHASE = 'purchases?|شراء|مشتريات';
+export const REFUND = 'refund|refunds|refunded|reversal|reversed|استرداد|مسترد|مسترده|استرجاع|عكس';
+
 /** Finds words that stand alone, in texts from `bNorm`. Arabic ones may follow a preposition or the article. */
 export const anyOf = (words: readonly string[]): RegExp =>
   new RegExp(`(?:^|[^\\p{L}])و?(?:لل|[بل]?(?:ال)?)(?:${words.map(bNorm).join('|')})(?!\\p{L})`, 'u');
+
+/** What the company buys by card. */
+export const PURCHASES = anyOf([PURCHASE, 'pos', 'نقاط (?:ال)?بيع']);
 
 const BK_PAT = (
   [
@@ -115,7 +124,7 @@ export const WITHHELD = anyOf(['withholding', 'wht', 'ضريبة الاستقط�
 
 const listed = (words: string): Set<string> => new Set(words.split(' ').map(bNorm));
 
-/** What banks charge for. */
+/** What banks charge for, word by word. */
 const SERVICES = listed(
   'transfer trf tfr remittance swift tt eft rtgs ach sarie ipp cliq instapay account acct card cheque cheques chq check sms atm ' +
     'pos mada knet terminal merchant interchange overlimit bank banking wps payroll salary credit guarantee lc lg loan overdraft statement balance withdrawal ' +

@@ -4,14 +4,14 @@ import { type Keyword, keywordIn, payerIn } from '../bank-keywords.ts';
 import { numberOf } from '../bank-suggestion.ts';
 import { isCardPayment } from '../card-sales.ts';
 import type { AccountBalances } from './account-balances.ts';
-import { fromNarrative } from './bank-patterns.ts';
+import { fromNarrative, PURCHASES } from './bank-patterns.ts';
 import { fromCashBox } from './cash-deposits.ts';
 import { fromEmployee, isSalary, type Staff } from './employee-payments.ts';
 import { UNSURE } from './entry-matches.ts';
 import type { Compared, Waiting } from './entry-sums.ts';
 import { isNamed, partiesIn, type ReadLine } from './line-names.ts';
 import { fromAwaited } from './own-transfers.ts';
-import { type Credits, fromCredit, PURCHASES } from './refunds.ts';
+import { type Credits, fromCredit } from './refunds.ts';
 
 /** Where the suggestion for a bank line may come from. */
 

@@ -5,16 +5,16 @@ import { bNorm } from '../../../output/import/file/written-values.rules.ts';
 import { PS } from '../../../trading/till/till-settings.ts';
 import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { type AccountBalances, leftFor, takeFrom } from './account-balances.ts';
-import { anyOf } from './bank-patterns.ts';
+import { anyOf, CASH, REFUND } from './bank-patterns.ts';
 import { UNSURE } from './entry-matches.ts';
 
 /** Cash that was paid into the bank: it comes from a cash box, and is no new revenue. */
 
-const CASH = anyOf(['cash', 'cdm', 'atm dep', 'atm deposit', 'نقد', 'نقدي', 'نقدية', 'نقدا', 'ايداع صراف', 'ايداع آلي']);
+const DEPOSIT = anyOf([CASH, 'atm dep', 'atm deposit', 'ايداع صراف', 'ايداع آلي']);
 /** Words about money that somebody else pays back. */
-const NO_DEPOSIT = anyOf(['back', 'cashback', 'margin', 'refund', 'reversal', 'reversed', 'استرداد', 'مسترد', 'تأمين', 'عكس']);
+const BACK = anyOf([REFUND, 'back', 'cashback', 'margin', 'تأمين']);
 
-export const isCashDeposit = (amount: number, text: string): boolean => amount > 0 && CASH.test(text) && !NO_DEPOSIT.test(text);
+export const isCashDeposit = (amount: number, text: string): boolean => amount > 0 && DEPOSIT.test(text) && !BACK.test(text);
 
 /** How cash boxes are called, and accounts with other money: that at the bank, and petty cash, which is spent. */
 const BOX = anyOf(['cash', 'cashier', 'till', 'drawer', 'safe', 'كاش', 'كاشير', 'نقد', 'نقدية', 'صندوق', 'خزنة', 'خزينة']);

@@ -4,6 +4,7 @@ import type { JournalEntry, Voucher } from '../../../ledger/records.ts';
 import { bNorm } from '../../../output/import/file/written-values.rules.ts';
 import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import type { BankBookItem } from '../bank-book.ts';
+import { CHEQUE } from './bank-patterns.ts';
 import { isWholeNumber } from './phrases.ts';
 
 /**
@@ -64,14 +65,14 @@ export const isInTime = (days: number, text: string, cheque: string): boolean =>
   days <= DAYS_TO_BOOK || (days <= CHEQUE_DAYS && hasCheque(text, cheque));
 
 /** The number after the word for a cheque. */
-export const chequeIn = (text: string): string | undefined => /(?:che?que?|ch[qk]|شيك)\D*(\d+)/.exec(text)?.[1];
+export const chequeIn = (text: string): string | undefined => text.match(`(?:${CHEQUE})\\D*(\\d+)`)?.[1];
 
 /** Whether a text has the number of another cheque, which is as long. */
 export const namesOtherCheque = (text: string, cheque: string): boolean =>
   chequeIn(text)?.length === cheque.length && !hasCheque(text, cheque);
 
-/** What banks write for money that goes back, in the letters of `bNorm`. */
-const RETURN = /che?que?|ch[qk]|return|rt[nd]|unpaid|bounce|dishono|revers|refund|شيك|مرتجع|مرتد|راجع|ارجاع|اعاده|استرداد/;
+/** What banks write for money that goes back, in the letters of `bNorm`, also as a part of a word: "CHQRTN". */
+const RETURN = new RegExp(`${CHEQUE}|return|rt[nd]|unpaid|bounce|dishono|revers|refund|مرتجع|مرتد|راجع|ارجاع|اعاده|استرداد`);
 
 /** A VAT return gives nothing back. */
 export const withoutTaxReturn = (text: string): string => text.replace(/(?:vat|tax) return/g, '');

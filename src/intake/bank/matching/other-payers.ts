@@ -10,7 +10,7 @@ import { payerIn } from '../bank-keywords.ts';
 import { numberOf } from '../bank-suggestion.ts';
 import { isCardPayment, mayPaySale } from '../card-sales.ts';
 import { highestTransferFee } from './bank-fees.ts';
-import { anyOf } from './bank-patterns.ts';
+import { anyOf, CHEQUE } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import { isCashDeposit } from './cash-deposits.ts';
 import { UNSURE } from './entry-matches.ts';
@@ -42,7 +42,7 @@ const isName = (payer: string): boolean => payer.includes(' ') && !BANK.test(pay
 type Payments = readonly Readonly<BankLine>[];
 
 /** Cheques have the place or the bank of their clearing in the text: it is the same for everybody. */
-const CHEQUES = anyOf('cheque cheques check checks chq chqs chk clearing clg شيك شيكات مقاصة'.split(' '));
+const CHEQUES = anyOf([CHEQUE, 'clearing', 'clg', 'مقاصة']);
 
 /** The customer of each earlier payment by these payers; an empty one where it was no customer's money. */
 function* knownPayers(payers: readonly string[]): Generator<void, Map<string, string[]>> {

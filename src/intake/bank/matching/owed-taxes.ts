@@ -8,7 +8,7 @@ import type { BankLine, BankSuggestion } from '../bank.rules.ts';
 import { payerIn } from '../bank-keywords.ts';
 import { namesCards } from '../card-sales.ts';
 import { leftFor, takeFrom } from './account-balances.ts';
-import { anyOf, WITHHELD } from './bank-patterns.ts';
+import { anyOf, CASH, CHEQUE, PURCHASE, WITHHELD } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import { UNSURE } from './entry-matches.ts';
 import type { ReadLine } from './line-names.ts';
@@ -24,13 +24,11 @@ type TaxRole = keyof typeof KINDS;
 export const TAX_ROLES = Object.keys(KINDS) as TaxRole[];
 
 /** Authorities are paid by transfer. */
-const OTHER_WAYS = anyOf(
-  (
-    'cheque cheques check chq chqs chk cash atm cdm withdrawal wdl purchase purchases card loan loans instalment instalments ' +
-    'installment installments emi financing murabaha tawarruq ' +
-    'شيك شيكات نقد نقدي نقدا نقدية صراف سحب شراء مشتريات بطاقة قرض قروض قسط اقساط تمويل مرابحة تورق'
-  ).split(' '),
-);
+const OTHER_WAYS = anyOf([
+  ...[CHEQUE, CASH, PURCHASE],
+  'atm|withdrawal|wdl|card|loans?|instal+ments?|emi|financing|murabaha|tawarruq',
+  'صراف|سحب|بطاقة|قرض|قروض|قسط|اقساط|تمويل|مرابحة|تورق',
+]);
 
 /** Zakat is paid once a year: a text that names no tax is about something else of the same amount. */
 const TAXES = anyOf('zakat tax taxes vat zatca fta nbr gta زكاة ضريبة ضريبية ضرائب'.split(' '));

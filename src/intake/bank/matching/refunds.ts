@@ -9,7 +9,7 @@ import type { Contact } from '../../../ledger/records.ts';
 import { amountKey, type BankLine, type BankSuggestion } from '../bank.rules.ts';
 import { bLinked } from '../bank-book.ts';
 import { REFUNDS } from '../card-sales.ts';
-import { anyOf, fromNarrative } from './bank-patterns.ts';
+import { fromNarrative, PURCHASES } from './bank-patterns.ts';
 import { UNSURE } from './entry-matches.ts';
 import { type Names, namesOf, partiesIn } from './line-names.ts';
 
@@ -83,11 +83,9 @@ function fromCancelled({ acc, amt }: Readonly<BankLine>, customer: string, { tak
   };
 }
 
-/** What is bought at a customer's shop is no refund to that customer. */
-export const PURCHASES = anyOf(['pos', 'purchase', 'شراء', 'مشتريات', 'نقاط بيع', 'نقاط البيع']);
-
 export function fromCredit(line: Readonly<BankLine>, text: string, credits: Credits): BankSuggestion | undefined {
   const { amt } = line;
+  // What is bought at a customer's shop is no refund to that customer.
   if (amt < 0 && PURCHASES.test(text)) return undefined;
   const amount = Math.abs(amt);
   const isOwed = ({ id }: Readonly<Contact>): boolean => (credits.left.get(id) ?? 0) >= amount;

@@ -10,7 +10,7 @@ import { bNorm } from '../../../output/import/file/written-values.rules.ts';
 import { amountKey, type BankLine } from '../bank.rules.ts';
 import { bLinked } from '../bank-book.ts';
 import { receiptsOn } from '../moved-cards.ts';
-import { anyOf } from './bank-patterns.ts';
+import { anyOf, CASH, CHEQUE, PURCHASE, REFUND } from './bank-patterns.ts';
 import type { Context } from './bank-sources.ts';
 import {
   chequeIn,
@@ -89,13 +89,13 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books
 const RETURNED = anyOf([
   ...['returned', 'rtn', 'rtd', 'unpaid', 'bounced', 'dishonoured', 'dishonored'],
   // "CHQ 4417 RETURN"
-  '(?:cheque|check|ch[qk])(?: no)?[^a-z]*ret(?:urn)?',
-  'return (?:of )?(?:cheque|check|ch[qk])',
+  `(?:${CHEQUE})(?: no)?[^a-z]*ret(?:urn)?`,
+  `return (?:of )?(?:${CHEQUE})`,
   ...['مرتجع', 'مرتجعة', 'مرتد', 'مرتدة', 'راجع', 'راجعة', '(?:إرجاع|إعادة) (?:ال)?شيك'],
 ]);
-const NO_CHEQUE = anyOf('refund reversal reversed pos purchase card استرداد مسترد عكس شراء مشتريات بطاقة'.split(' '));
+const NO_CHEQUE = anyOf([REFUND, PURCHASE, 'pos', 'card', 'بطاقة']);
 /** What came in another way than by cheque. */
-const NO_DEPOSIT = anyOf('transfer trf cash pos حوالة تحويل نقدي نقدا'.split(' '));
+const NO_DEPOSIT = anyOf([CASH, 'transfer', 'trf', 'pos', 'حوالة', 'تحويل']);
 
 /** From the day on which a customer gives a cheque to the day on which the bank returns it. */
 const DAYS_TO_RETURN = 45;
