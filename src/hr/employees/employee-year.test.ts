@@ -7,7 +7,7 @@ import { ctyApply } from '../../ledger/countries.ts';
 import { monthEnd, ymAdd } from '../../ledger/dates.ts';
 import { cancelVoucher, postVoucher, voucherEditBlock } from '../../ledger/documents/vouchers.ts';
 import { openBooks, role } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
+import { fmt, r2, sum } from '../../ledger/money.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { payrollOwed } from '../../ledger/payroll/payroll-run.ts';
 import { originOf } from '../../ledger/posting/document-entries.ts';
@@ -302,6 +302,25 @@ describe('the provision', () => {
     const { lines, amount } = runProvision('2026-08');
     expect([lines.map(({ emp }) => emp), amount > 0]).toEqual([['e2'], true]);
     expectSoundBooks();
+  });
+
+  test('of years before the books began is no cost of its first month', () => {
+    // A balance and an invoice of earlier software, and the first cost.
+    post('2026-07-01', '1101', role('opening'), 500);
+    post('2023-03-05', role('ar'), role('opening'), 900);
+    post('2026-07-09', '5202', '1101', 100);
+    Object.assign(S.employees[1] ?? {}, { hire: '2026-07-01' });
+    const earned = awardsAt('2026-06-30')[0]?.amt ?? 0;
+    const { id, target } = runProvision('2026-07');
+    expect(GATE.msg).toContain(`${fmt(earned)} of it is for service before the books began`);
+    expect(GATE.msg).toContain('dated 2026-07-31: debit 3103 · Retained earnings, credit 5212 · End-of-service benefits');
+
+    post('2026-07-31', '3103', '5212', earned);
+    expect([bal('5212'), provisionAt(), bal('3103')]).toEqual([r2(target - earned), target, -earned]);
+    cancelProvision(id);
+    GATE.msg = '';
+    runProvision('2026-07');
+    expect([GATE.msg, bal('5212')]).toEqual(['', r2(target - earned)]);
   });
 
   test('of somebody who never gets a settlement is released with the deactivation', () => {

@@ -6,8 +6,9 @@ import { GATE, S } from '../../kernel/state.ts';
 import { fail, L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { bal, eachLine } from '../../ledger/balances/balances.ts';
-import { addDays, isMonth, monLabel, monthEnd } from '../../ledger/dates.ts';
-import { employee, openBooks, role } from '../../ledger/lookups.ts';
+import { booksBegin } from '../../ledger/balances/books-begin.ts';
+import { addDays, isMonth, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { accLabel, employee, openBooks, role } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
@@ -80,6 +81,30 @@ function releasedAwards(before: EosRun | undefined, { lines }: EosRun): EosRun['
   return (before?.lines ?? []).filter(({ emp, amt }) => amt > 0 && !held.has(emp) && !employee(emp)?.settled);
 }
 
+/**
+ * Names what a first provision holds of awards from before the month in which the books began. What was moved to retained earnings
+ * before an earlier run was cancelled is not named again.
+ */
+function textOnEarlierYears({ date, prev, lines }: EosRun, begin: string): string {
+  const [cost, retained] = [role('eos_exp'), role('retained')];
+  const lastDay = monthEnd(ymAdd(ymOf(begin), -1));
+  const held = new Set(lines.map(({ emp }) => emp));
+  const earned = sum(awardsAt(lastDay < date ? lastDay : date), ({ emp, amt }) => held.has(emp) && amt);
+  let moved = 0;
+  eachLine(
+    ({ acc, dr, cr }, entry) => {
+      if (acc === cost && entry.lines.some((line) => line.acc === retained)) moved += cr - dr;
+    },
+    { closing: false },
+  );
+  const amount = r2(earned - prev - moved);
+  if (amount <= halfUnit()) return '';
+  return L(
+    `تم ترحيل المخصص. منه ${ltr(fmt(amount))} عن خدمة سبقت بداية الدفاتر وليس من تكلفة هذا الشهر: أدخل بهذا المبلغ قيد يومية بتاريخ ${ltr(date)}، مدين ${accLabel(retained)} ودائن ${accLabel(cost)}، وأجب بأنه لا يُقفل سنة`,
+    `Provision posted. ${fmt(amount)} of it is for service before the books began and no cost of this month: enter a journal entry for this amount, dated ${date}: debit ${accLabel(retained)}, credit ${accLabel(cost)}, and answer that it closes no year`,
+  );
+}
+
 export const runProvision = operation('runProvision', (period: string): EosRun => {
   if (!isMonth(period)) fail('اختر الشهر', 'Choose the month');
   const last = lastProvision();
@@ -88,6 +113,7 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
   if (last && last.period > period) fail('يوجد مخصص مرحّل لشهر لاحق', 'A later month is already posted');
 
   const date = monthEnd(period);
+  const begin = booksBegin() ?? date;
   const lines = awardsAt(date);
   for (const { emp } of lines) checkHire(employee(emp), date);
 
@@ -110,6 +136,7 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
       eosAcc();
       const memo = L('مخصص مكافأة نهاية الخدمة ', 'End-of-service provision ') + monLabel(period, true);
       run.je = postEntry({ date, memo, ref: run.no, src: { t: 'eos', id: run.id }, lines: provisionLines(run, openBooks) }).id;
+      if (!last) GATE.msg = textOnEarlierYears(run, begin);
     }
     keep(S.eosRuns).push(run);
     audit('post', 'eos provision', run.no);
