@@ -148,8 +148,8 @@ function unpaidText(
         ),
     !!missed &&
       L(
-        `موظفون بدؤوا في شهر رُحّل مسيره بدونهم، ولم يُدفع لهم عنه: ${missed}. أضف المبلغ بنداً في «المؤثرات والسلف».`,
-        `Not paid for their first days, as that month's payroll was posted without them: ${missed}. Add the amount under "Pay items & advances".`,
+        `موظفون بدؤوا في شهر رُحّل مسيره بدونهم: ${missed}. ما لم يُدفع لهم عنه بسند، أضف المبلغ بنداً في «المؤثرات والسلف».`,
+        `New employees whose first month's payroll was posted without them: ${missed}. Unless a voucher has paid them for it, add the amount under "Pay items & advances".`,
       ) + advice('لا تُحتسب تأمينات اجتماعية على البنود.', 'A pay item has no social insurance.'),
   ];
 }

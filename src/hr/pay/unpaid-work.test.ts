@@ -309,7 +309,7 @@ test('the first draft with somebody who started after a payroll was posted names
   hired('Ali', { hire: '2026-06-28' });
   addPayItem({ emp: 'Ali', period: '2026-06', kind: 'earn', type: 'other', amount: 300 });
   expect(GATE.msg).toMatch("the item won't be paid, as this month's payroll is already posted");
-  expect(july()).toMatch("as that month's payroll was posted without them: Ali 300.00.");
+  expect(july()).toMatch('payroll was posted without them: Ali 300.00. Unless a voucher has paid them for it, add');
 
   // Something else of this type, such as a refund.
   addItem('Ali', 'other', 40);
