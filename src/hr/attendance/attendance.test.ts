@@ -286,6 +286,19 @@ test('the nights of a guard, uploaded again, stay as they are', () => {
   }
 });
 
+test('the end of a night that began before the file, uploaded again without directions, stays as it is', () => {
+  attSet('e1', '2026-06-30', { in: '21:50' });
+  const times = ['01,06:03', '02,21:55', '03,06:05', '03,21:48', '04,06:01'];
+  const file = ['Employee,Date,Time', ...times.map((row) => `E-001,2026-07-${row}`)].join('\n');
+  for (const _ of ['first', 'again']) {
+    completed(importClockDays(read(file).days));
+    expect([daysOf('2026-06'), daysOf()]).toEqual([
+      { '30': { in: '21:50', out: '06:03' } },
+      { '02': { in: '21:55', out: '06:05' }, '03': { in: '21:48', out: '06:01' } },
+    ]);
+  }
+});
+
 /** Gives Salem a shift on all days but Friday and Saturday. */
 function giveShift(start: string, end: string): void {
   S.shifts.push({ id: start, ar: start, en: '', start, end, days: [0, 1, 2, 3, 4] });

@@ -248,12 +248,13 @@ function* tablesIn(sheets: readonly FileSheet[]): Generator<void, Table[]> {
 
 /**
  * The clock-ins in the books whose clock-out the file may have, also that of the night before its first day: those that lack it, and
- * a night whose end stands in the file again. `hasWays` tells whether the device or a night shift says who has come and who has left.
+ * a night whose end stands in the file again. Where nothing tells who has come and who has left, later nights are read from the file
+ * alone. `hasWays` tells whether the device or a night shift says so.
  */
 function openTimes(d: CompanyData, emp: string, punches: readonly Punch[], hasWays: boolean): Punch[] {
   const dates = [...new Set(punches.map(({ date }) => date))].sort();
   const isEnd = (date: string, out: string): boolean =>
-    punches.some((punch) => punch.way && punch.date === date && punch.time === out);
+    punches.some((punch) => punch.date === date && punch.time === out && (punch.way || date === dates[0]));
   return [addDays(dates[0] ?? '', -1), ...dates].flatMap((date) => {
     const { in: came = '', out = '' } = attRec(d, emp, ymOf(date))?.days[date.slice(8)] ?? {};
     const isOpen = !!came && (!out || (out < came && isEnd(addDays(date, 1), out)));
