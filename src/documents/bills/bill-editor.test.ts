@@ -1,9 +1,10 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { DOC, setDOC } from '../../kernel/state.ts';
 import { role, stockDoc } from '../../ledger/lookups.ts';
 import type { BillLine, StockDoc } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
+import { linesTotal } from '../lines/line-columns.ts';
 import { linesOfReceipt, partQuestion, receivedQuestion, takeReceipt, withTypedPrices } from './bill-editor.ts';
 
 test.each<[what: string, asks: boolean, charged: (lines: [BillLine, BillLine]) => BillLine[], rate?: number]>([
@@ -126,12 +127,31 @@ test.each<[what: string, received: Goods, typed: Goods, charged: string, isOnly?
   expect(result.join(', ')).toBe(charged);
 });
 
-test('a typed bill keeps its total when its receipt is loaded, once or twice', () => {
-  vi.stubGlobal('document', { getElementById: () => null });
-  openCompany();
-  const { id } = postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 90, cost: 10 }] });
-  const line = (desc: string, acc: string) => ({ desc, qty: 45, price: 11, tax: 'S', acc });
-  setDOC({ kind: 'bill', lk: 'bill', ct: 'sup', lines: [line('Pipe', '1108'), line('Pipe', ''), line('Delivery', '5209')] });
-  for (const _ of [1, 2]) takeReceipt(stockDoc(id) as StockDoc);
-  expect(DOC?.lines).toMatchObject([line('Pipe', '2107'), line('Pipe', '2107'), line('Delivery', '5209')]);
+describe('a typed bill into which a receipt is loaded', () => {
+  const line = (desc: string, acc: string, qty = 45, price = 11) => ({ desc, qty, price, tax: 'S', acc });
+  const receive = (qty: number): Readonly<StockDoc> =>
+    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty, cost: 10 }] });
+  const edit = (...lines: BillLine[]): void => setDOC({ kind: 'bill', lk: 'bill', ct: 'sup', lines });
+
+  beforeEach(() => {
+    vi.stubGlobal('document', { getElementById: () => null });
+    openCompany();
+  });
+
+  test('keeps its lines, also when it is loaded twice', () => {
+    const receipt = receive(90);
+    edit(line('Pipe', '1108'), line('Pipe', ''), line('Delivery', '5209'));
+    for (const _ of [1, 2]) takeReceipt(receipt);
+    expect(DOC?.lines).toMatchObject([line('Pipe', '2107'), line('Pipe', '2107'), line('Delivery', '5209')]);
+  });
+
+  test.each([
+    [950, 950],
+    [1000, 900],
+  ])('keeps a sum of %d unless it is for another receipt, too', (sum, charged) => {
+    const [receipt] = [receive(90), receive(12)];
+    edit(line('Goods', '1108', 1, sum));
+    takeReceipt(receipt);
+    expect(linesTotal(DOC?.lines ?? []).net).toBe(charged);
+  });
 });

@@ -142,13 +142,15 @@ export function withTypedPrices(loaded: readonly GridLine[], typed: readonly Bil
     return [{ ...typed[0], acc: paid[0]?.acc }, ...free];
 
   const left = new Set(typed.filter(({ price }) => price));
+  const received = loaded.map(({ item }) => item);
+  const unnamed = typed.filter((line) => !received.includes(billedItem(line)));
   const groups = [...items.map((id) => paid.filter(({ item }) => item === id)), ...free.map((line) => [line])];
   return groups.flatMap((goods) => {
     const [{ item, acc, tax } = {}] = goods;
     const [qty, cost] = [sumQty(goods.map(counted)), netOf(goods)];
     const isLike = (lines: readonly BillLine[]): boolean => sumQty(lines) === qty;
     const named = [...left].filter((line) => billedItem(line) === item);
-    const others = [...left].filter((line) => !loaded.some((other) => other.item === billedItem(line))).map((line) => [line]);
+    const others = unnamed.filter((line) => left.has(line)).map((line) => [line]);
     const alike = others.filter(isLike);
     const likely = isOnly ? [...alike, named, ...others] : alike;
     // With fewer lines than items, one may be a sum for several.
@@ -182,7 +184,10 @@ export function takeReceipt(receipt: Readonly<StockDoc>): void {
   for (const line of lines) if (!line.acc && receipt.lines.some(({ item }) => item === billedItem(line))) line.acc = role('grni');
   takeLines('grn', receipt.id, (others) => {
     const typed = goodsLines({ lines }).filter((line) => !others.includes(line));
-    return withTypedPrices(enteredPrices(linesOfReceipt(receipt)), typed, RECEIPTS.documents(doc).length === 1);
+    const more = (doc.fc?.rate ?? 1) * netOf(typed) - receipt.total;
+    // A bill for another receipt, too, is nearer to the value of both.
+    const isOnly = unbilledDocs('grn').every(({ id, ct, total }) => id === receipt.id || ct !== receipt.ct || more < total / 2);
+    return withTypedPrices(enteredPrices(linesOfReceipt(receipt)), typed, isOnly);
   });
   redrawSource(RECEIPTS);
   redrawLines();
