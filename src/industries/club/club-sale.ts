@@ -7,7 +7,7 @@ import { fmt } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { fld, follow, inp, put, sel, v, vn } from '../../shell/fields.ts';
+import { fld, follow, inp, type Option, put, sel, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { OPT } from '../../shell/options.ts';
@@ -15,7 +15,8 @@ import { ACT, type Field, idOf, ON } from '../../shell/registries.ts';
 import { cMem, cPlan, cSub } from './club.ts';
 import { memberFile } from './club-member-view.ts';
 import { cBaseEnd } from './club-periods.rules.ts';
-import { proposedStart, type SubscriptionInput, sellSubscription } from './club-subscriptions.ts';
+import type { ClubPlan } from './club-plans.rules.ts';
+import { hasPaidFor, proposedStart, type SubscriptionInput, sellSubscription } from './club-subscriptions.ts';
 
 /** The dialog that sells a subscription. */
 
@@ -36,10 +37,17 @@ function drawSummary(): void {
   if (place) setHtml(place, summary());
 }
 
-/** Follows a change of plan or start: the plan brings its price, and both give the end. */
-function planOrStartChosen(field: Field): void {
+/** Who has paid already, such as by a bank transfer, doesn't pay now. */
+const proposedMethod = (memberId: string, plan: Readonly<ClubPlan>): Option[0] | undefined =>
+  hasPaidFor(memberId, plan) ? '' : OPT.cash()[0]?.[0];
+
+/** Follows a change of plan or start: the plan brings its price and the way to pay, and both give the end. */
+function planOrStartChosen(field: Field, memberId: string): void {
   const plan = enteredPlan();
-  if (plan && field.id === 'cs_plan') follow('cs_price', plan.price);
+  if (plan && field.id === 'cs_plan') {
+    follow('cs_price', plan.price);
+    follow('cs_method', proposedMethod(memberId, plan));
+  }
   const start = v('cs_start');
   if (plan && start) put('cs_end', cBaseEnd(plan, start));
   drawSummary();
@@ -56,22 +64,19 @@ export function sellDialog(memberId: string, renewedId = ''): void {
   const renewed = cSub(renewedId);
   const plan = plans.find(({ id }) => id === renewed?.plan) ?? first;
   const start = proposedStart(renewed);
-  const cash = OPT.cash();
+  const methods: Option[] = [...OPT.cash(), ['', L('لاحقاً (آجل)', 'Later (on account)')]];
   const options = plans.map((each) => [each.id, `${nm(each)} · ${fmt(each.price, 0)} ${cur()}`] as const);
   openModal({
     cls: 'mid',
     title: (renewed ? L('تجديد اشتراك · ', 'Renew · ') : L('اشتراك جديد · ', 'New subscription · ')) + nm(cMem(memberId)),
     body: html`
       <div class="fgrid">
-        ${fld(L('الباقة', 'Plan'), sel('cs_plan', options, plan.id, { on: 'csplan' }), 'span2', true)}
+        ${fld(L('الباقة', 'Plan'), sel('cs_plan', options, plan.id, { on: `csplan:${memberId}` }), 'span2', true)}
         ${fld(L('تاريخ البداية', 'Start date'), inp('cs_start', start, { type: 'date', on: 'csplan' }), '', true)}
         ${fld(L('ينتهي', 'Ends'), inp('cs_end', cBaseEnd(plan, start), { type: 'date', ro: true }))}
         ${fld(L('السعر قبل الضريبة', 'Price excl. VAT'), inp('cs_price', plan.price, { type: 'number', on: 'cstot', follows: true }))}
         ${fld(L('خصم %', 'Discount %'), inp('cs_disc', 0, { type: 'number', on: 'cstot' }))}
-        ${fld(
-          L('الدفع الآن', 'Pay now'),
-          sel('cs_method', [...cash, ['', L('لاحقاً (آجل)', 'Later (on account)')]], cash[0]?.[0]),
-        )}
+        ${fld(L('الدفع الآن', 'Pay now'), sel('cs_method', methods, proposedMethod(memberId, plan), { follows: true }))}
         ${fld(L('المبلغ المدفوع', 'Amount paid'), inp('cs_paid', '', { type: 'number', ph: L('الإجمالي', 'Full total') }))}
       </div>
       <div class="lfoot"><dl class="ltot" id="cs_sum"></dl></div>

@@ -4,11 +4,12 @@ import { uid } from '../../kernel/random.ts';
 import { CURU, GATE, S } from '../../kernel/state.ts';
 import { fail, L, ltr, nm, periodText } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
+import { contactBal } from '../../ledger/balances/balances.ts';
 import { addDays, daysBetween, NO_END, todayISO } from '../../ledger/dates.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { sale } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { halfUnit, r2 } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { checkDate } from '../../ledger/posting/posting.ts';
@@ -127,10 +128,15 @@ export const sellSubscription = (memberId: string, input: SubscriptionInput): Su
     const member = cMem(memberId) ?? fail('العضو غير موجود', 'Member not found');
     const plan = cPlan(input.plan);
     if (!plan?.active) fail('اختر الباقة', 'Choose the plan');
-    const { start, price, disc } = input;
+    const { start, price, disc, method, paid } = input;
     checkDate(start);
     if (!(price > 0)) fail('السعر يجب أن يكون أكبر من صفر', 'Price must be greater than zero');
     if (!(disc >= 0 && disc <= 100)) fail('الخصم بين 0 و100', 'Discount must be between 0 and 100');
+    if (paid && !method)
+      fail(
+        'اختر الحساب الذي دُفع إليه المبلغ، أو احذف المبلغ',
+        'Choose the account to which the amount was paid, or clear the amount',
+      );
     const others = cSubsOf(memberId).filter((subscription) => (usedUpOn(subscription) ?? NO_END) > start);
     const other = overlapping(others, start, cBaseEnd(plan, start));
     if (other)
@@ -149,6 +155,10 @@ export const sellSubscription = (memberId: string, input: SubscriptionInput): Su
     receive(invoice, input);
     return subscription;
   });
+
+/** Whether the amount on a member's account covers the price of a plan. */
+export const hasPaidFor = (memberId: string, { price, tax }: Plan): boolean =>
+  -contactBal(cMem(memberId)?.ct ?? '') > docTotals({ lines: [{ qty: 1, price, disc: 0, tax: tax || 'S' }] }).total - halfUnit();
 
 /** The first day to propose for a new subscription: the day after the one that it renews, unless that is over or used up. */
 export function proposedStart(renewed: Subscription | undefined): string {

@@ -27,6 +27,7 @@ import type { ClubRecognition } from './club-records.rules.ts';
 import {
   cancelSubscription,
   freezeSubscription,
+  hasPaidFor,
   proposedStart,
   type SubscriptionInput,
   sellSubscription,
@@ -333,6 +334,13 @@ describe('subscriptions', () => {
     expect(voucher(S.vouchers[0]?.id)).toMatchObject({ memo: 'MS-00001', amount: 345 });
   });
 
+  test('are paid already by who has the price of the plan on account', () => {
+    const member = register();
+    const { ct } = S.clubMembers.find(({ id }) => id === member) as { ct: string };
+    postVoucher({ kind: 'rcpt', ct, date: '2025-06-01', amount: 345, method: '1102' });
+    expect(S.clubPlans.map((plan) => hasPaidFor(member, plan))).toEqual([true, false, false, true]);
+  });
+
   test.each([
     ['on the account', ['sale'], "Sent for approval as APR-00001. The payment is on the member's account"],
     ['waiting', ['sale', 'rcpt'], 'Sent for approval as APR-00001. The payment awaits approval, too'],
@@ -356,6 +364,11 @@ describe('subscriptions', () => {
     ['with a wrong discount', { disc: 101 }, 'Discount must be between 0 and 100'],
     ['for nothing', { disc: 100 }, 'Document total must be greater than zero'],
     ['paid into no cash account', { method: '4101' }, 'Choose a cash or bank account'],
+    [
+      'with an amount paid into no account',
+      { method: '', paid: 100 },
+      'Choose the account to which the amount was paid, or clear the amount',
+    ],
     ['that overlap', { start: '2025-07-10' }, 'The period overlaps subscription MS-00001 (to 2025-07-10)'],
   ])('are refused without a trace: %s', (_, input, reason) => {
     S.settings.lockDate = '2025-04-30';
