@@ -1,5 +1,5 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { counted, L } from '../../kernel/texts.ts';
+import { L } from '../../kernel/texts.ts';
 import type { DashContext } from '../../reports/dashboards/dashboard-context.ts';
 import { dxPanel, flowChart, flowLegend } from '../../reports/dashboards/stage.ts';
 import { M } from '../../shell/cells.ts';
@@ -29,7 +29,7 @@ function summary({ W, open, min, low }: CashForecast): Html {
           ? html`
             <p class="worse">
               ${ico('alert', 15)}
-              ${L('ينخفض الرصيد تحت الحد الأدنى في', 'Falls below the minimum in')} ${counted(low.length, ['أسبوع واحد', 'أسبوعين', '# أسابيع', '# أسبوعاً'], ['1 week', '# weeks'])}
+              ${L(`أسابيع تحت الحد الأدنى: ${low.length} من ${W.length}`, `Weeks below the minimum: ${low.length} of ${W.length}`)}
             </p>
           `
           : html`<p class="good">${ico('check', 15)}${L('يبقى الرصيد فوق الحد الأدنى', 'Stays above the minimum')}</p>`
