@@ -48,6 +48,8 @@ test('a group is consolidated: rates are entered, trade within the group disappe
   await expect(page.getByLabel('From')).toHaveValue(`${year - 1}-01-01`);
 
   await button(page, 'Companies & eliminations').click();
+  // Balances within the group can't be compared before that.
+  await expect(page.locator('#view .err')).toHaveText(/^There is no exchange rate/);
   const eliminated = page.locator('section', { hasText: 'Automatic eliminations' }).getByRole('row');
   await expect(eliminated).toHaveCount(2);
   await page.getByLabel('Closing rate').fill('3.75');

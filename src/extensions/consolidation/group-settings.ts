@@ -13,7 +13,7 @@ import { tbl } from '../../shell/tables/tables.ts';
 import type { TenantCompany } from '../../tenancy/records.ts';
 import { mayChange } from '../../tenancy/rights.ts';
 import type { ConsolidationAdjustment, GroupCompany } from './consolidation.rules.ts';
-import type { ConsolidationResult } from './consolidation.ts';
+import { type ConsolidationResult, withoutRate } from './consolidation.ts';
 import { accountCell } from './consolidation-worksheet.ts';
 import { type AdjustmentInput, cnCfg, cnCos, groupBooks } from './group-companies.ts';
 
@@ -79,7 +79,8 @@ function companiesPanel({ pres }: ConsolidationResult): Html {
 }
 
 function eliminationsPanel(result: ConsolidationResult): Html {
-  const difference = result.elim.get('_icd');
+  // Without its exchange rate, a company isn't translated, and no balance with it matches.
+  const difference = withoutRate(result).length ? undefined : result.elim.get('_icd');
   return html`
     <section class="panel">
       <header class="ph">
