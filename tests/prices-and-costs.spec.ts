@@ -218,7 +218,7 @@ test('an invoice for a part of an order names the rest', async ({ page }) => {
   await button(page, 'Create invoice').click();
   await page.getByLabel('Qty, line 1').fill('60');
   await button(page, 'Save & issue').click();
-  await expect(page.getByText("SO-00001: 40 of Pipe aren't on this invoice")).toBeVisible();
+  await expect(page.getByText("Document issued and posted. SO-00001: 40 of Pipe aren't on this invoice")).toBeVisible();
 });
 
 test('goods that had moved before their invoice or bill are linked to it, and move only once', async ({ page }) => {

@@ -2,14 +2,14 @@ import { linesOfReceipt } from '../../documents/bills/bill-editor.ts';
 import { PARTY_LINKS } from '../../documents/party-change.ts';
 import { WRITTEN } from '../../documents/places.ts';
 import { linesOfDelivery } from '../../documents/sales/sale-editor.ts';
-import { DOC, type EditedDocument, GATE } from '../../kernel/state.ts';
+import { DOC, type EditedDocument } from '../../kernel/state.ts';
 import { deleteBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { deleteSale, saveSale } from '../../ledger/documents/sales.ts';
 import { bill, sale, stockDoc } from '../../ledger/lookups.ts';
 import type { StockDoc } from '../../ledger/records.ts';
 import { cancelStockDoc } from '../../ledger/stock/stock.ts';
 import { guard } from '../../shell/guard.ts';
-import { merr, toast } from '../../shell/messages.ts';
+import { addToToast, merr } from '../../shell/messages.ts';
 import { ACT } from '../../shell/registries.ts';
 import { chargedAsOrdered, otherCharges, taxedAsOrdered } from './order-conversions.ts';
 import { restOf } from './order-rest.ts';
@@ -39,7 +39,7 @@ function checkedSave(action: string, follower: Document): void {
     const done = earlier(button, event);
     // The editor stays open as long as something is refused.
     const rest = source && !button.isConnected && restOf(source.id, follower);
-    if (rest) toast([GATE.msg, rest].filter(Boolean).join(' '), false, GATE.button);
+    if (rest) addToToast(rest);
     return done;
   });
 }
