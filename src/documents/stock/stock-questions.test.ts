@@ -265,6 +265,10 @@ describe('a receipt that is entered twice', () => {
       receipt('2026-07-10', { lines: [{ item: 'PIPE', qty: 20, cost: 4 }] }),
     ];
     expect(others.map(repeatedQuestion)).toEqual(others.map(() => ''));
+    const inLots = (...lots: string[]) =>
+      receipt('2026-07-10', { lines: receipt('').lines.map((line, n) => ({ ...line, lot: lots[n] })) });
+    Object.assign(S.stockDocs.at(-1) ?? {}, { lines: inLots('L-1', 'L-2').lines });
+    expect([inLots('L-3', 'l-2'), inLots('L-3', 'L-4')].map(repeatedQuestion)).toEqual([question, '']);
     postStockDoc({ kind: 'dn', date: TODAY, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 11 }] });
     expect(repeatedQuestion(receipt('2026-07-12'))).toBe('');
   });

@@ -44,6 +44,12 @@ function comesOften(receipts: readonly Readonly<StockDoc>[], ids: readonly strin
   return false;
 }
 
+/** Whether a receipt has a lot of another one, or one of them has none. Other lots are other goods. */
+function sharesLot(...receipts: [StockInput, StockInput]): boolean {
+  const [lots = [], others = []] = receipts.map(({ lines }) => lines.flatMap(({ lot }) => lot?.trim().toLowerCase() || []));
+  return !lots.length || !others.length || lots.some((lot) => others.includes(lot));
+}
+
 /** What to ask about a receipt that seems to be entered already: most of the same goods are still there. */
 export function repeatedQuestion(input: StockInput): string {
   const { kind, date, wh, ct, billed, lines } = input;
@@ -56,6 +62,7 @@ export function repeatedQuestion(input: StockInput): string {
       // One of the two may bear the day on which it was entered.
       [d.date, localTime(d.created).slice(0, 10)].some((day) => Math.abs(daysBetween(day, date)) <= AGAIN) &&
       d.lines.every(({ item }) => ids.includes(item)) &&
+      sharesLot(d, input) &&
       ids.every((id) => change(d, wh, id) === change(input, wh, id) && itemQty(id, wh) >= change(d, wh, id) / 2),
   );
   if (!same || comesOften(receipts, ids)) return '';
