@@ -1,9 +1,12 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../../kernel/clock.ts';
 import { S } from '../../kernel/state.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { saveBill } from '../../ledger/documents/bills.ts';
+import { saveSale } from '../../ledger/documents/sales.ts';
 import { role } from '../../ledger/lookups.ts';
 import type { Item } from '../../ledger/records.ts';
-import { cancelStockDoc, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { cancelStockDoc, itemQty, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { openCompany, post, TODAY } from '../../ledger/testing/testing.ts';
 import { costQuestion, foundQuestion, openingQuestion, repeatedQuestion } from './stock-questions.ts';
 
@@ -158,11 +161,11 @@ test('a receipt is asked about when a count has found its goods in the week befo
   expect([asked(500), asked(40)]).toEqual(['', '']);
   adjust(19, { countId: 'second' });
   expect(asked(20)).toBe(
-    'The count of 2026-07-08 found more than the books had: 19 of Pipe. If that came from these goods, they count twice: take them out with a stock adjustment after posting. Post it?',
+    'The count of 2026-07-08 found more in Main warehouse than the books had. What had come by then counts twice: after posting, take it out there, up to 19 of Pipe, with a stock adjustment of the same date against 5106 · Inventory adjustments. Post it?',
   );
   adjust(6, { countId: 'third', date: '2026-07-09', lines: [{ item: 'BOLT', qty: 6, cost: 1 }] });
   const both = ['PIPE', 'PIPE', 'BOLT'].map((item) => ({ item, qty: 10 }));
-  expect(asked(0, { lines: both })).toMatch('19 of Pipe, 6 of Bolt.');
+  expect(asked(0, { lines: both })).toMatch(/of 2026-07-08 .* 19 of Pipe, .* of 2026-07-09 .* 6 of Bolt, /);
   const others = [{ date: '2026-07-16' }, { wh: 'WH-02' }, { kind: 'adj' }, { lines: [{ item: 'BOLT', qty: 0 }] }] as const;
   expect([asked(60), ...others.map((more) => asked(20, more as Partial<StockInput>))]).toEqual(['', '', '', '', '']);
   // The next delivery is another one.
@@ -173,26 +176,27 @@ test('a receipt is asked about when a count has found its goods in the week befo
 
 describe('papers from before a count', () => {
   const COUNTED = '2026-07-12';
-  const found = (qty: number, wh = 'WH-01') =>
-    postStockDoc({ kind: 'adj', date: COUNTED, wh, countId: wh, lines: [{ item: 'PIPE', qty, cost: 4 }] });
+  const line = { item: 'PIPE', qty: 0, cost: 4 };
+  const found = (qty: number, more: Partial<StockInput> = {}) =>
+    postStockDoc({ kind: 'adj', date: COUNTED, wh: 'WH-01', countId: 'count', lines: [{ ...line, qty }], ...more });
   const paper = (kind: StockInput['kind'], qty: number, more: Partial<StockInput> = {}): StockInput => {
     const parties = { grn: { ct: 'sup' }, dn: { ct: 'cust' }, trn: { wh2: 'WH-02' }, adj: {} };
-    return { kind, date: '2026-07-10', wh: 'WH-01', ...parties[kind], lines: [{ item: 'PIPE', qty, cost: 4 }], ...more };
+    return { kind, date: '2026-07-10', wh: 'WH-01', ...parties[kind], lines: [{ ...line, qty }], ...more };
   };
-  beforeEach(() => {
+  const at = (time: string): void => setClock(() => Date.parse(`${time}:00Z`));
+  /** Opens books that have 100 pieces in each warehouse, or none. */
+  const begin = (hasStock: boolean): void => {
     openCompany();
-    postStockDoc(paper('grn', 100, { date: '2026-06-01' }));
-    postStockDoc(paper('grn', 100, { date: '2026-06-01', wh: 'WH-02' }));
-    setClock(() => Date.parse(`${TODAY}T13:00:00Z`));
-  });
-  const later = (): void => setClock(() => Date.parse(`${TODAY}T14:00:00Z`));
+    if (hasStock) for (const wh of ['WH-01', 'WH-02']) postStockDoc(paper('grn', 100, { date: '2026-06-01', wh }));
+    at(`${TODAY}T13:00`);
+  };
 
   test('goods that a count has missed had left with a delivery or a transfer', () => {
+    begin(true);
     found(-6);
-    later();
-    const less = 'The count of 2026-07-12 found less than the books had: 6 of Pipe. If these goods had left by then';
-    expect(foundQuestion(paper('dn', 2))).toMatch(less);
-    expect(foundQuestion(paper('trn', 6))).toMatch(less);
+    at(`${TODAY}T14:00`);
+    const asked = [paper('dn', 2), paper('trn', 6)].map(foundQuestion);
+    expect(asked).toEqual([expect.stringMatching('found less .* 2 of Pipe'), expect.stringMatching('found less .* 6 of Pipe')]);
     // What leaves after a count is another sale, and what comes in explains nothing.
     const others = [
       paper('dn', 6, { date: COUNTED }),
@@ -204,32 +208,77 @@ describe('papers from before a count', () => {
   });
 
   test('goods that a count has found had come with a transfer', () => {
-    found(6, 'WH-02');
-    later();
-    expect(foundQuestion(paper('trn', 6))).toMatch('found more than the books had: 6 of Pipe');
-    expect(foundQuestion(paper('trn', 6, { wh: 'WH-02', wh2: 'WH-01' }))).toBe('');
-  });
-
-  test('a first count has found what had come by then: it goes back to the opening balances', () => {
-    Object.assign(found(150), { adjAcc: role('opening') });
-    later();
-    const out = 'take them out with a stock adjustment against 3102 · Opening balance equity after posting';
-    const dates = ['2026-06-20', COUNTED, '2026-07-13'];
-    const asked = dates.map((date) => foundQuestion(paper('grn', 20, { date })));
-    expect(asked).toEqual([expect.stringContaining(out), expect.stringContaining(out), '']);
-    expect(foundQuestion(paper('dn', 20))).toBe('');
-    // What comes on the same day is entered at once.
-    setClock(() => Date.parse(`${COUNTED}T14:00:00Z`));
-    expect(foundQuestion(paper('grn', 20, { date: COUNTED }))).toBe('');
+    begin(true);
+    found(6, { wh: 'WH-02' });
+    at(`${TODAY}T14:00`);
+    expect(foundQuestion(paper('trn', 6))).toMatch(/found more in Branch .* 6 of Pipe/);
   });
 
   test('each is asked about until they explain the difference', () => {
+    begin(true);
     found(-6);
-    later();
+    at(`${TODAY}T14:00`);
     postStockDoc(paper('dn', 4));
-    expect(foundQuestion(paper('dn', 2))).toMatch('6 of Pipe');
+    expect(foundQuestion(paper('dn', 3))).toMatch('up to 2 of Pipe');
     postStockDoc(paper('dn', 2));
     expect(foundQuestion(paper('dn', 2))).toBe('');
+  });
+
+  test('a first count has found what had come by the day of the paper, and nothing of what had left', () => {
+    begin(false);
+    found(150);
+    at(`${TODAY}T14:00`);
+    const bill = saveBill({
+      ct: 'sup',
+      date: '2026-07-01',
+      lines: [{ desc: 'Pipe', acc: role('grni'), qty: 5, price: 4, tax: 'Z' }],
+    }).id;
+    const invoice = saveSale({
+      kind: 'inv',
+      ct: 'cust',
+      date: COUNTED,
+      lines: [{ desc: 'Pipe', acc: '', qty: 5, price: 9, tax: 'Z' }],
+    }).id;
+    const today = { date: TODAY };
+    const papers = [
+      paper('grn', 5, { ...today, billed: bill }),
+      paper('dn', 5, { ...today, invoiced: invoice }),
+      paper('grn', 5, today),
+      paper('dn', 5, today),
+      paper('grn', 5, { lines: [{ ...line, qty: 1, sns: ['A1'] }] }),
+    ];
+    expect(papers.map((input) => !!foundQuestion(input))).toEqual([true, true, false, false, false]);
+    // What a later count has found explains it first.
+    found(5, { date: '2026-07-14', countId: 'later' });
+    expect(papers.slice(0, 2).map(foundQuestion)).toEqual([
+      expect.stringMatching('^The count of 2026-07-14'),
+      expect.stringMatching('^The count of 2026-07-12'),
+    ]);
+    // What comes on the same day is entered at once.
+    at(`${COUNTED}T14:00`);
+    expect(foundQuestion(paper('grn', 20, { date: COUNTED }))).toBe('');
+  });
+
+  test.each([
+    ['the first one, against the opening balances', false, 150, '3102', [14, -6], 142 * 4],
+    ['the first one, as a gain', false, 150, '5106', [14, -6], -142 * 4],
+    ['a later one that has found goods', true, 14, '5106', [10, 4], 0],
+    ['a later one that has missed goods', true, -6, '5106', [-4, -2], 0],
+  ])('who obeys has the right books: %s', (_, hasStock, difference, adjAcc, papers, balance) => {
+    begin(hasStock);
+    found(difference, { adjAcc });
+    at(`${TODAY}T14:00`);
+    const counted = itemQty('PIPE', 'WH-01');
+    for (const qty of papers) {
+      const input = paper(qty > 0 ? 'grn' : 'dn', Math.abs(qty));
+      const advice = /(take it out|bring it back) there, up to (\d+) .* against (\d+)/.exec(foundQuestion(input));
+      const [, way, pieces, account] = advice ?? [];
+      postStockDoc(input);
+      postStockDoc(paper('adj', way === 'take it out' ? -Number(pieces) : Number(pieces), { adjAcc: account }));
+      expect(itemQty('PIPE', 'WH-01')).toBe(counted);
+    }
+    // What was neither bought nor sold since.
+    expect(bal(adjAcc)).toBe(balance);
   });
 });
 

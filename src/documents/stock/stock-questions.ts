@@ -2,9 +2,10 @@ import { S } from '../../kernel/state.ts';
 import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { isBeforeBooks } from '../../ledger/balances/books-begin.ts';
 import { addDays, daysBetween, localTime, todayISO } from '../../ledger/dates.ts';
-import { acc, accLabel, item, role, stockDoc } from '../../ledger/lookups.ts';
-import { fmt, fmtQ, sum, sumQty, unitDecimals } from '../../ledger/money.ts';
+import { acc, accLabel, bill, item, role, sale, stockDoc, wh } from '../../ledger/lookups.ts';
+import { fmt, fmtQ, r4, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { isResult } from '../../ledger/posting/closings.ts';
+import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import { comesIn, lineMoves } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import { quantitiesOf } from '../../ledger/stock/awaited-goods.ts';
@@ -75,54 +76,82 @@ export function repeatedQuestion(input: StockInput): string {
 /** For how many days after a stock count documents from before it may still be entered. */
 const LATE = 7;
 
-/**
- * What to ask about goods of a document that counts have found or missed in a warehouse before it was entered. Those of a document
- * from before the last count are likely to be the same. A later one may only bear the day on which it was entered: then goods that
- * come in are taken for the same when there are about as many.
- */
-function countedQuestion(input: StockInput, warehouse: string): string {
-  const { date, lines } = input;
-  const ids = idsOf(lines);
-  // A first count finds everything, so only papers of earlier days are for the same goods.
-  const isRecent = (d: Readonly<StockDoc>): boolean =>
-    !!d.countId &&
-    (!d.adjAcc || (date <= d.date && date < todayISO())) &&
-    d.status === 'posted' &&
-    d.wh === warehouse &&
-    daysBetween(d.date, date) <= LATE;
-  const counts = S.stockDocs.filter((d) => isRecent(d) && ids.some((id) => change(d, warehouse, id)));
-  const last = counts.at(-1);
-  if (!last) return '';
+type Documents = readonly Readonly<StockDoc>[];
 
-  const isBefore = date < last.date || !!last.adjAcc;
+/** The day by which the goods of a document may have moved: that of its bill or invoice, if it is earlier. */
+function paperDay({ date, billed, invoiced }: StockInput): string {
+  const paper = bill(billed) ?? sale(invoiced);
+  return paper && paper.date < date ? paper.date : date;
+}
+
+/** The first count that has found an item, if the document is from before: all that had moved by then would come in or leave twice. */
+function firstCount(input: StockInput, counts: Documents, id: string): Readonly<StockDoc> | undefined {
+  const day = paperDay(input);
+  // Some goods are first counted with a later count. It finds more than the books had.
+  const inBooks = (count: Readonly<StockDoc>): number =>
+    count === counts[0] ? 0 : sumQty(movesOf(id).filter(({ wh, date }) => wh === count.wh && date < count.date));
+  const isFirst = (count: Readonly<StockDoc>): boolean => change(count, count.wh, id) > Math.max(inBooks(count), 0);
+  return day < todayISO() ? counts.find((count) => day <= count.date && isFirst(count)) : undefined;
+}
+
+/**
+ * The later count that has found or missed goods of a document, and how many of them. Those of a document from before it are likely
+ * to be the same. A later document may only bear the day on which it was entered: then goods that come in are taken for the same
+ * when there are about as many.
+ */
+function laterCount(input: StockInput, counts: Documents, id: string): { count: Readonly<StockDoc>; qty: number } | undefined {
+  // What leaves after a count is another sale, even if its invoice is older.
+  const dayOf = (d: StockInput): string => (d.kind === 'grn' ? paperDay(d) : d.date);
+  const day = dayOf(input);
+  const near = counts.filter((count) => daysBetween(count.date, day) <= LATE && change(count, count.wh, id));
+  const after = near.filter(({ date }) => day < date);
+  const isBefore = after.length > 0;
+  const recent = isBefore ? after : near.filter(({ adjAcc }) => !adjAcc);
+  const count = recent.at(-1);
+  if (!count) return undefined;
+
+  const changes = (documents: Documents) => documents.map((d) => ({ qty: change(d, count.wh, id) }));
+  const found = sumQty(changes(recent));
   const since = S.stockDocs.filter(
-    (d) => d.kind !== 'adj' && d.status === 'posted' && d.created > last.created && (!isBefore || d.date < last.date),
+    (d) => d.kind !== 'adj' && d.status === 'posted' && d.created > count.created && (!isBefore || dayOf(d) < count.date),
   );
-  const [more, less]: [string[], string[]] = [[], []];
-  for (const id of ids) {
-    const found = sum(counts, (count) => change(count, warehouse, id));
-    const entered = since.map((d) => change(d, warehouse, id)).filter((qty) => qty * found > 0);
-    // What other documents have not explained yet.
-    const rest = found - sum(entered, (qty) => qty);
-    const part = rest * found > 0 ? change(input, warehouse, id) / rest : 0;
-    const isSame = part > 0 && part <= 2 && (isBefore || (found > 0 && part >= 1 / 2));
-    if (isSame) (found > 0 ? more : less).push(quantityOf(id, Math.abs(found)));
+  // What other documents have not explained yet.
+  const rest = r4(found - sumQty(changes(since).filter(({ qty }) => qty * found > 0)));
+  const qty = change(input, count.wh, id);
+  const part = rest * found > 0 ? qty / rest : 0;
+  const isSame = part > 0 && part <= 2 && (isBefore || (found > 0 && part >= 1 / 2));
+  return isSame ? { count, qty: Math.min(Math.abs(qty), Math.abs(rest)) } : undefined;
+}
+
+/** What to ask about goods of a document that counts have found or missed in a warehouse before it was entered. */
+function countedQuestion(input: StockInput, warehouse: string): string {
+  const counts = S.stockDocs.filter((d) => d.countId && d.status === 'posted' && d.wh === warehouse);
+  const groups: { date: string; account: string; goods: string[] }[] = [];
+  // Units with serial numbers can't come in or leave twice.
+  for (const id of idsOf(input.lines.filter(({ sns }) => !sns?.length))) {
+    const first = firstCount(input, counts, id);
+    const others = counts.filter((count) => count !== first);
+    const { count, qty } = laterCount(input, others, id) ?? { count: first, qty: Math.abs(change(input, warehouse, id)) };
+    if (!count) continue;
+    const account = accLabel(count.adjAcc ?? itemAccs(id).adj);
+    const group = groups.find((other) => other.date === count.date && other.account === account);
+    if (group) group.goods.push(quantityOf(id, qty));
+    else groups.push({ date: count.date, account, goods: [quantityOf(id, qty)] });
   }
-  const account = last.adjAcc && accLabel(last.adjAcc);
-  const [ar, en] = account ? [` حسابها المقابل ${account}`, ` against ${account}`] : ['', ''];
-  return [
-    more.length &&
-      L(
-        `وجد الجرد بتاريخ ${ltr(last.date)} أكثر مما في الدفاتر: ${listed(more)}. إذا كانت الزيادة من هذه البضاعة فستُحسب مرتين: أخرجها بعد الترحيل بتسوية جرد${ar}. هل تريد الترحيل؟`,
-        `The count of ${last.date} found more than the books had: ${listed(more)}. If that came from these goods, they count twice: take them out with a stock adjustment${en} after posting. Post it?`,
-      ),
-    less.length &&
-      L(
-        `وجد الجرد بتاريخ ${ltr(last.date)} أقل مما في الدفاتر: ${listed(less)}. إذا كانت هذه البضاعة قد خرجت قبله فستخرج مرتين: أعدها بتسوية جرد. هل تريد الترحيل؟`,
-        `The count of ${last.date} found less than the books had: ${listed(less)}. If these goods had left by then, they leave twice: bring them back with a stock adjustment. Post it?`,
-      ),
-  ]
-    .filter(Boolean)
+  const place = nm(wh(warehouse));
+  const comes = input.kind === 'grn' || input.wh2 === warehouse;
+  return groups
+    .map(({ date, account, goods }) =>
+      comes
+        ? L(
+            `وجد الجرد بتاريخ ${ltr(date)} في ${place} أكثر مما في الدفاتر. ما وصل قبله سيُحسب مرتين: أخرجه من هناك بعد الترحيل، بحد أقصى ${listed(goods)}، بتسوية جرد بالتاريخ نفسه حسابها المقابل ${account}. هل تريد الترحيل؟`,
+            `The count of ${date} found more in ${place} than the books had. What had come by then counts twice: after posting, take it out there, up to ${listed(goods)}, with a stock adjustment of the same date against ${account}. Post it?`,
+          )
+        : L(
+            `وجد الجرد بتاريخ ${ltr(date)} أقل حيث خرجت بضاعة من ${place}. ما خرج قبله سيخرج مرتين: أعده إلى هناك بعد الترحيل، بحد أقصى ${listed(goods)}، بتسوية جرد بالتاريخ نفسه حسابها المقابل ${account}. هل تريد الترحيل؟`,
+            `The count of ${date} found less where goods had left ${place}. What had left by then leaves twice: after posting, bring it back there, up to ${listed(goods)}, with a stock adjustment of the same date against ${account}. Post it?`,
+          ),
+    )
     .join(' ');
 }
 
