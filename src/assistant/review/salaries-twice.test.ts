@@ -73,6 +73,13 @@ test('the entry that the finding advises settles it, and later months name what 
   expect(found('2026-07', '2026-07-31')).toEqual([]);
 });
 
+test('the entry that the review of a later month has advised settles the months before', () => {
+  post('2026-05-02', WAGES, BANK, 8000);
+  post('2026-06-02', WAGES, BANK, 8000);
+  post('2026-06-30', SALARIES, WAGES, 16_000);
+  expect([found(), found('2026-06', '2026-06-30')]).toEqual([[], []]);
+});
+
 test('in a locked month, the first open day takes the entry', () => {
   post('2026-05-02', WAGES, BANK, 8000);
   keep(S.settings).lockDate = '2026-05-31';

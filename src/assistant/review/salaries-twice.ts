@@ -63,16 +63,11 @@ function paidAsCost(account: string, costs: readonly string[], end: string): { e
   });
 }
 
-/** What was moved from the costs to salaries payable, as the finding advises. */
-const corrected = (account: string, costs: readonly string[], end: string): number =>
+/** What was moved from the costs to salaries payable, as the finding advises, perhaps in the review of a later month. */
+const corrected = (account: string, costs: readonly string[]): number =>
   -sum(
     entriesOn(costs).filter(
-      (entry) =>
-        entry.date <= end &&
-        !entry.reversedBy &&
-        !entry.reversalOf &&
-        amountOn(entry, costs) < 0 &&
-        amountOn(entry, [account]) > 0,
+      (entry) => !entry.reversedBy && !entry.reversalOf && amountOn(entry, costs) < 0 && amountOn(entry, [account]) > 0,
     ),
     (entry) => amountOn(entry, costs),
   );
@@ -92,8 +87,7 @@ export function salariesTwice({ month, end }: { month: string; end: string }): C
   if (inRiyals(owed) < LEAST_OWED) return [];
   const costs = salaryCosts();
   const payments = paidAsCost(account, costs, end);
-  const day = openDate(end);
-  const moved = corrected(account, costs, day);
+  const moved = corrected(account, costs);
   const paid = r2(sum(payments, ({ amount }) => amount) - moved);
   const twice = isUnpaid(account, month, end) ? owed : Math.min(owed, paid);
   if (inRiyals(twice) < LEAST_OWED) return [];
@@ -110,15 +104,15 @@ export function salariesTwice({ month, end }: { month: string; end: string }): C
     return own.length ? `${accLabel(cost)}: ${listed(own.map(({ entry }) => ltr(entry.ref || entry.no)))}` : [];
   });
   const where = entered.length ? ` (${entered.join(L('؛ ', '; '))})` : '';
-  const owing = accLabel(account);
+  const [owing, day] = [accLabel(account), openDate(end)];
   return [
     {
       id: 'salaries',
       sev: 'warn',
       t: `${L('رواتب ظلت مستحقة طوال الشهر: ', 'Salaries that were owed all month: ')}${fmt(twice)} ${cur()}`,
       d: L(
-        `إن كنت قد دفعتها حتى ${ltr(end)} فأدخل بما دفعته من هذا المبلغ قيد يومية بتاريخ ${ltr(day)}: ${owing} مدين، والحساب الذي سجلت عليه دفعها${where} دائن، أو ما دفعتها منه إن لم تسجل الدفع. وإن لم تكن قد دفعتها حتى ذلك اليوم فلا يلزمك شيء`,
-        `If you had paid them by ${end}, enter a journal entry dated ${day} for what you had paid of this amount: debit ${owing}, credit the account on which you entered their payment${where}, or what you paid them from where you entered none. If you hadn't paid them by then, there is nothing to do`,
+        `إن كنت قد دفعتها حتى ${ltr(end)} فأدخل بما دفعته من هذا المبلغ قيد يومية بتاريخ ${ltr(day)}: ${owing} مدين، والحساب الذي سجلت عليه دفعها${where} دائن، أو الحساب الذي خرج منه المال إن لم تسجل الدفع. وإن لم تكن قد دفعتها حتى ذلك اليوم فلا يلزمك شيء`,
+        `If you had paid them by ${end}, enter a journal entry dated ${day} for what you had paid of this amount: debit ${owing}, credit the account on which you entered their payment${where}, or the one that the money came from if you entered none. If you hadn't paid them by then, there is nothing to do`,
       ),
       go: 'journal',
     },
