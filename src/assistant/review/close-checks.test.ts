@@ -393,12 +393,15 @@ test('each month names its own import costs, also while other goods are on their
   expect(['2026-06', '2026-07'].map((month) => waiting(month).length)).toEqual([0, 3]);
 });
 
-test('a difference between goods and their bill in a locked month is named until its entry on the first open day', () => {
+test.each([
+  ['in a locked month', '2026-06-30', '2026-07-01'],
+  ['that the review of a later month has named, too,', '', '2026-07-31'],
+])('a difference between goods and their bill %s is named until its entry', (_, lockDate, entered) => {
   billReceived(5);
-  keep(S.settings).lockDate = '2026-06-30';
+  keep(S.settings).lockDate = lockDate;
   const isNamed = () => ['2026-06', '2026-07'].map((month) => ids(month).includes('price'));
   expect(isNamed()).toEqual([true, true]);
-  post('2026-07-01', '2107', '5104', 1);
+  post(entered, '2107', '5104', 1);
   expect(isNamed()).toEqual([false, false]);
 });
 

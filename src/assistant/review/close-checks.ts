@@ -506,7 +506,8 @@ function awaitedGoods({ end }: CloseBooks): CloseFinding[] {
 function pricedDifferently({ end }: CloseBooks): CloseFinding[] {
   const day = openDate(end);
   const by = priceDifferences(day);
-  if (Math.abs(by) <= halfUnit()) return [];
+  // The review of a later month names the same difference, and may have been followed.
+  if ([by, priceDifferences(NO_END)].some((amount) => Math.abs(amount) <= halfUnit())) return [];
   const [account, sold] = [accLabel(role('grni')), accLabel(role('cogs'))];
   return [
     {
