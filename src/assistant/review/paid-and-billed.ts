@@ -6,6 +6,7 @@ import { groupedBy } from '../../ledger/groups.ts';
 import { acc, accLabel, contact, role } from '../../ledger/lookups.ts';
 import { fmt, r2, sum } from '../../ledger/money.ts';
 import { counterLinesOf } from '../../ledger/posting/dues.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import type { Bill, DocTotals, Voucher, VoucherLine } from '../../ledger/records.ts';
 import { cur } from '../../shell/cells.ts';
 import type { CloseFinding } from './close-finding.ts';
@@ -68,13 +69,14 @@ function partsFor({ bill, left }: Unpaid, named: readonly Payment[]): readonly P
  * How the payment gets to the supplier. One that was posted from a bank statement can't be edited, and in a locked month its line can't be
  * posted again.
  */
-function wayOut(voucher: Readonly<Voucher>): string {
+function wayOut(voucher: Readonly<Voucher>, bill: Readonly<Bill>): string {
   const { no, date, bankLine } = voucher;
   if (date <= S.settings.lockDate) {
+    const day = openDate(bill.date);
     const [owed, cost] = [role('ap'), counterLinesOf(voucher)[0]?.acc ?? ''].map(accLabel);
     return L(
-      `إن كان الدفع عن هذه الفاتورة فأدخل بمبلغه قيد يومية بتاريخها لأن شهر السند ${ltr(no)} مقفل: ${owed} مدين باسم المورد، و${cost} دائن. ثم افتح الفاتورة واضغط «اخصمه من هذه الفاتورة»`,
-      `If the payment was for this bill, enter a journal entry for its amount with the bill's date, as the month of ${no} is locked: debit ${owed} with the supplier, credit ${cost}. Then open the bill and press "Set it against this document"`,
+      `إن كان الدفع عن هذه الفاتورة فأدخل بمبلغه قيد يومية بتاريخ ${ltr(day)} لأن شهر السند ${ltr(no)} مقفل: ${owed} مدين باسم المورد، و${cost} دائن. ثم افتح الفاتورة واضغط «اخصمه من هذه الفاتورة»`,
+      `If the payment was for this bill, enter a journal entry for its amount, dated ${day}, as the month of ${no} is locked: debit ${owed} with the supplier, credit ${cost}. Then open the bill and press "Set it against this document"`,
     );
   }
   return bankLine
@@ -127,7 +129,7 @@ export function paidAndBilled({ month, bySupplier, isInMonth, totals }: Month): 
           id: `twice-${voucher.no}`,
           sev: twice === surely ? 'bad' : 'warn',
           t: `${L('شراء قد يكون مسجلاً مرتين، بالدفع وبالفاتورة: ', 'Purchase may be entered twice, as a payment and as a bill: ')}${nm(contact(ct))}`,
-          d: `${voucher.no} / ${bill.no} · ${fmt(voucher.amount)} ${cur()}. ${wayOut(voucher)}`,
+          d: `${voucher.no} / ${bill.no} · ${fmt(voucher.amount)} ${cur()}. ${wayOut(voucher, bill)}`,
           go: 'payments',
         };
       });
