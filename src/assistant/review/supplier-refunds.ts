@@ -69,23 +69,22 @@ function owedFor(ct: string, { refunds, credited, opening }: ByHand): number {
   return [owed, r2(owed - opening)].find((amount) => amount > 0 && amount <= left) ?? 0;
 }
 
-/** How to enter the credit note for a refund that stands on an account. */
+/** How to enter the credit note for a refund that stands on an account, and first what it changes in the stock. */
 function creditNote(account: string, date: string, ofSupplier = ''): string {
-  const adjustments = accLabel(role('inv_adj'));
+  const [day, adjustments] = [openDate(date), accLabel(role('inv_adj'))];
   const vat = filesVat() && accLabel(role('vat_in'));
   // Goods may be billed on any account, such as their cost of sales.
-  const goods = S.items.some(({ type }) => type === 'stock')
-    ? L(
-        ` وللبضاعة أدخل أولاً بزر «استلام البضاعة» في فاتورتها، إن وجدته، ما وصل منها أو رُدّ ثمنه. ثم أخرج ما يزيد في المخزون على ما عندك بتسوية جرد كميتها سالبة على حساب ${adjustments}. اجعل لكليهما هذا التاريخ، وضع حساب التسوية مكان حساب الفاتورة.`,
-        ` For goods, first press "Receive goods" on the bill, if it is there, for what has come or was refunded. Then take out what the stock has but you don't, with a stock adjustment of a negative quantity against ${adjustments}. Give both this date, and credit the account of the adjustment in place of the bill's.`,
-      )
-    : '';
-  return (
-    L(
-      `إن كان رداً عن فاتورة فأدخل إشعاره الدائن بقيد يومية بتاريخ ${ltr(openDate(date))}: ${accLabel(account)} مدين${ofSupplier}، وحساب الفاتورة ${vat ? `و${vat} دائنان` : 'دائن'}.`,
-      `If it is a refund for a bill, enter its credit note as a journal entry dated ${openDate(date)}: debit ${accLabel(account)}${ofSupplier}, credit the account of the bill${vat ? ` and ${vat}` : ''}.`,
-    ) + goods
+  const hasStock = S.items.some(({ type }) => type === 'stock');
+  const goods = L(
+    `إن كان رداً عن بضاعة فاضغط أولاً «استلام البضاعة» في فاتورتها، إن وجدته، وأدخل بقية ما وصل منها أو رُدّ ثمنه. ثم أخرج ما يزيد في المخزون على ما عندك بتسوية جرد كميتها سالبة على حساب ${adjustments}. اجعل لكليهما التاريخ ${ltr(day)}. `,
+    `If it is a refund for goods, first press "Receive goods" on their bill, if it is there, and enter what else has come or was refunded. Then take out what the stock has but you don't, with a stock adjustment of a negative quantity against ${adjustments}. Give both the date ${day}. `,
   );
+  const forGoods = hasStock ? L(` (وللبضاعة ${adjustments})`, ` (for goods ${adjustments})`) : '';
+  const note = L(
+    `إن كان رداً عن فاتورة فأدخل إشعاره الدائن بقيد يومية بتاريخ ${ltr(day)}: ${accLabel(account)} مدين${ofSupplier}، وحساب الفاتورة${forGoods} دائن${vat ? `، و${vat} دائن بضريبتها` : ''}`,
+    `If it is a refund for a bill, enter its credit note as a journal entry dated ${day}: debit ${accLabel(account)}${ofSupplier}, credit the account of the bill${forGoods}${vat ? `, and ${vat} for its VAT` : ''}`,
+  );
+  return (hasStock ? goods : '') + note;
 }
 
 const findingFor = (ct: string, refunds: readonly { no: string }[], amount: number, advice: string): CloseFinding => ({
