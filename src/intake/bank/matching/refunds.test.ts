@@ -67,12 +67,13 @@ function creditPaid(method: string, cancelledOn: string): void {
   cancelVoucher(paid.id, cancelledOn);
   issueSale(saveSale({ ...newCreditNoteFrom(id), date: '2026-07-18', lines: [{ ...sold, price: 510 }] }).id);
   const button = { dataset: { k: 'rcpt', ct: 'nova', doc: id } as DOMStringMap } as HTMLElement;
-  if (cancelledOn > paid.date) receive('2026-07-18', 150, seedOf(button).method);
+  if (method !== BANK || cancelledOn > paid.date) receive('2026-07-18', 150, seedOf(button).method);
 }
 
 test.each<[method: string, cancelledOn: string, kind: string]>([
   [BANK, '2026-07-18', 'match'],
   ['1101', '2026-07-18', 'transfer'],
+  ['1101', '2026-07-03', 'transfer'],
   // The line of the receipt is open again, and enters the money.
   [BANK, '2026-07-03', 'refund'],
 ])('what was paid on %s and goes back after its receipt was cancelled on %s is a %s', (method, cancelledOn, kind) => {

@@ -1,16 +1,19 @@
 import { S } from '../../../kernel/state.ts';
 import { contactBals } from '../../../ledger/balances/balances.ts';
 import { creditNotesOf } from '../../../ledger/balances/credited.ts';
+import { vouchersFor } from '../../../ledger/documents/settled.ts';
 import { acc as accountOf, entry } from '../../../ledger/lookups.ts';
 import { r2, sum } from '../../../ledger/money.ts';
 import { docTotals } from '../../../ledger/posting/lines.ts';
 import { openDate } from '../../../ledger/posting/posting.ts';
-import type { Contact } from '../../../ledger/records.ts';
+import type { Contact, Voucher } from '../../../ledger/records.ts';
 import { amountKey, type BankLine, type BankSuggestion } from '../bank.rules.ts';
-import { bLinked } from '../bank-book.ts';
+import { bLinked, leftOf } from '../bank-book.ts';
 import { REFUNDS } from '../card-sales.ts';
 import { fromNarrative, PURCHASES } from './bank-patterns.ts';
+import { cashBoxes } from './cash-deposits.ts';
 import { UNSURE } from './entry-matches.ts';
+import { partOf } from './entry-sums.ts';
 import { type Names, namesOf, partiesIn } from './line-names.ts';
 
 /** Money that goes back to a customer, or comes back from a supplier: no cost, and no revenue. */
@@ -18,13 +21,11 @@ import { type Names, namesOf, partiesIn } from './line-names.ts';
 export interface Credits extends Names<Contact> {
   /** What customers have paid above their invoices, and suppliers got above their bills; less than zero when it is owed. */
   left: Map<string, number>;
-  /** What lines take of the amounts in the books, from `bLinked`. */
-  taken: ReadonlyMap<string, number>;
 }
 
 export function* openCredits(): Generator<void, Credits> {
   const left = new Map([...contactBals()].map(([id, balance]) => [id, -balance]));
-  return { ...(yield* namesOf(S.contacts)), left, taken: bLinked() };
+  return { ...(yield* namesOf(S.contacts)), left };
 }
 
 /** A receipt or a payment that is proposed adds to the credit of its party. */
@@ -45,36 +46,35 @@ function mayGetBack(id: string, amount: number, text: string): boolean {
   );
 }
 
-/** What no line stands for of the receipts for a customer's credited invoices. A cancelled one has given its money back. */
-const creditedReceipts = (customer: string, taken: Credits['taken']) =>
-  S.vouchers.flatMap(({ ct, no, je, method, amount, date, alloc = [] }) => {
-    if (ct !== customer || !alloc.some(({ doc }) => creditNotesOf(doc).length)) return [];
-    const back = entry(entry(je)?.reversedBy);
-    // One that was cancelled on its own day was wrong: its line is open again.
-    if (back && back.date <= openDate(date) && !taken.has(amountKey(method, je, amount))) return [];
-    const part = back ? { je: back.id, amt: -amount } : { je, amt: amount };
-    return taken.has(amountKey(method, part.je, part.amt)) ? [] : [{ no, method, part }];
-  });
+const hasCredited = ({ alloc = [] }: Readonly<Voucher>): boolean => alloc.some(({ doc }) => creditNotesOf(doc).length > 0);
 
 /**
  * A refund that the books have already: to credit a paid invoice, its receipt was cancelled, and what remains paid was received again.
  * Unless these entries come to the amount of the line, the user has to choose.
  */
-function fromCancelled({ acc, amt }: Readonly<BankLine>, customer: string, { taken }: Credits, isCredited: boolean) {
-  const waiting = creditedReceipts(customer, taken);
+function fromCancelled({ acc, amt }: Readonly<BankLine>, customer: string): BankSuggestion | undefined {
+  const taken = bLinked();
+  // What no line stands for yet of these receipts. A cancelled one has given its money back.
+  const waiting = S.vouchers.flatMap(({ ct, no, je, method, amount, date, alloc = [] }) => {
+    if (ct !== customer || !alloc.some(({ doc }) => vouchersFor(S.vouchers, doc).some(hasCredited))) return [];
+    const back = entry(entry(je)?.reversedBy);
+    // Its line will enter the money: a wrong receipt is cancelled on its own day, and another bank's statement may come later.
+    const isOpen = method === acc ? back && back.date <= openDate(date) : !taken.has(amountKey(method, je, amount));
+    const moved = back ?? entry(je);
+    if (!moved || (isOpen && !cashBoxes().includes(method))) return [];
+    const left = leftOf(method, { entry: moved, amt: back ? -amount : amount }, taken);
+    return left ? [{ no, method, part: partOf(left) }] : [];
+  });
   const parts = waiting.flatMap(({ method, part }) => (method === acc ? part : []));
   const isExact = sum(parts, (part) => part.amt) === amt;
   const cancelled = waiting.find(({ method, part }) =>
-    isExact ? method === acc && part.amt < 0 : part.amt <= amt && (method === acc || isCredited),
+    isExact ? method === acc && part.amt < 0 : part.amt <= amt && (method === acc || mayGetBack(customer, -amt, '')),
   );
   if (!cancelled) return undefined;
   const { no, method, part } = cancelled;
-  const isHere = method === acc;
-  const { ar, en } = isHere ? { ar: 'قيد موجود', en: 'Existing entry' } : (accountOf(method) ?? {});
+  const { ar, en } = method === acc ? { ar: 'قيد موجود', en: 'Existing entry' } : (accountOf(method) ?? {});
   return {
-    ...(isHere
-      ? { kind: 'match', ct: customer, parts: [{ je: part.je, amt, of: part.amt }] }
-      : { kind: 'transfer', acc: method }),
+    ...(method === acc ? { kind: 'match' } : { kind: 'transfer', acc: method }),
     ...(isExact && { je: part.je, parts }),
     src: 'match',
     conf: UNSURE,
@@ -90,11 +90,11 @@ export function fromCredit(line: Readonly<BankLine>, text: string, credits: Cred
   const amount = Math.abs(amt);
   const isOwed = ({ id }: Readonly<Contact>): boolean => (credits.left.get(id) ?? 0) >= amount;
   const named = partiesIn(text, credits).filter(({ kind }) => kind === (amt < 0 ? 'customer' : 'supplier'));
-  const [first] = named;
-  const mayBeIn = first && amt < 0 && !isOwed(first) && fromNarrative(text, amount)?.kind !== 'bank_fee';
-  const entered = mayBeIn && fromCancelled(line, first.id, credits, mayGetBack(first.id, amount, text));
-  if (entered) return entered;
   const [party, ...others] = named.filter((party) => isOwed(party) || mayGetBack(party.id, amount, text));
+  const customer = party ?? named[0];
+  const mayBeIn = customer && amt < 0 && !isOwed(customer) && fromNarrative(text, amount)?.kind !== 'bank_fee';
+  const entered = mayBeIn && fromCancelled(line, customer.id);
+  if (entered) return entered;
   if (!party || others.length) return undefined;
   credits.left.set(party.id, r2((credits.left.get(party.id) ?? 0) - amount));
   return {

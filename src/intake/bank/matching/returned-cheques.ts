@@ -77,7 +77,7 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books
     // What a credit note has left of its invoice was received again: the rest of this money went back.
     const isCredited = (): boolean =>
       back.date > openDate(paid.date) &&
-      !!receipt.alloc?.some(({ doc }) => creditNotesOf(doc).length > 0 && paymentsOf(doc).length > 0);
+      [creditNotesOf, paymentsOf].every((recordsOf) => receipt.alloc?.some(({ doc }) => recordsOf(doc).length > 0));
     if (returned ? isNamed(returned, sideOf(-amt)) : !isToCome() && !isCredited()) continue;
     const isSure = [deposit, returned].every((read) => !read || !namesOtherCheque(withoutZeros(read.text), cheque));
     found.set(deposit.line.id, suggestionFor({ entry: paid, amt }, 1, isSure));
