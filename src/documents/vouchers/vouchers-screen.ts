@@ -82,8 +82,8 @@ export function install(): void {
       const cancelled = voucher(idOf(element));
       if (!cancelled) return;
       const effect = L(
-        'سيُرحّل قيد عكسي وتعود الفواتير مفتوحة. إذا رجع المبلغ لاحقاً، كشيك مرتجع، فاختر يوم رجوعه.',
-        'A reversing entry will be posted and the documents reopen. If the money went back later, as with a returned cheque, choose that day.',
+        'سيُرحّل قيد عكسي وتعود الفواتير مفتوحة. إذا كان المبلغ يرجع في يوم لاحق، كمبلغ يُرد لعميل أو شيك مرتجع، فاختر ذلك اليوم.',
+        'A reversing entry will be posted and the documents reopen. If the money goes back on a later day, as with a refund or a returned cheque, choose that day.',
       );
       // The bank balance was wrong from the voucher's own day on. The till, though, gives money back on the day of the refund.
       askCancelDate(cancelled, effect, 'vcancel', cancelled.pos ? undefined : cancelDate(cancelled, cancelled.date));
