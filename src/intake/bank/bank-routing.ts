@@ -105,11 +105,10 @@ export function entryChoices(line: Readonly<BankLine>): (readonly BankPart[])[] 
   const mayShare = amt < 0 ? mayBePart : mayInclude(sug?.acc, ...boxes);
   // Nobody keeps a part of cash: it may be without notes that the machine has given back.
   const highestKept = boxes.length ? noFee : highestCardFee;
-  const choices = [
-    sug?.parts ?? [],
-    ...candidatesFor(line).map((item) => [partOf(item)]),
-    ...moneyInBooks(line, entriesNear(line, NEAR), mayShare, amt > 0 ? highestKept : highestTransferFee),
-  ];
+  const ofAmount = candidatesFor(line).map((item) => [partOf(item)]);
+  const near = moneyInBooks(line, entriesNear(line, NEAR), mayShare, amt > 0 ? highestKept : highestTransferFee);
+  // A fee that was entered with its VAT comes before the cancelled voucher that had entered it once more.
+  const choices = [sug?.parts ?? [], ...(isFee ? [...near, ...ofAmount] : [...ofAmount, ...near])];
   // Of an entry with several salaries, the one of this amount comes before a part of a higher one.
   const byEntries = new Map<string, readonly BankPart[]>();
   for (const parts of choices) if (parts.length && !byEntries.has(choiceKey(parts))) byEntries.set(choiceKey(parts), parts);

@@ -840,6 +840,9 @@ describe('posting', () => {
     ])('a fee that was entered with its VAT can be chosen for %d and for %d', (...amounts) => {
       post('2026-07-01', '5207', BANK, 11.5);
       for (const line of imported(amounts.map((amount) => ({ amt: -amount, desc: 'VAT ON TRF FEE' }))) as BankLine[]) {
+        // As the review advises after the line has entered it once more.
+        const { id } = bPost(line) as { id: string };
+        cancelVoucher(id, line.date);
         const [choice = []] = entryChoices(line);
         bPost(route(line, routingOf(line, { ...draftOf(line), mode: 'match', je: choiceKey(choice) })));
       }
