@@ -31,7 +31,7 @@ const OTHER_WAYS = anyOf([
 ]);
 
 /** Zakat is paid once a year: a text that names no tax is about something else of the same amount. */
-const TAXES = anyOf('zakat tax taxes vat zatca fta nbr gta زكاة ضريبة ضريبية ضرائب'.split(' '));
+const TAXES = anyOf('zakat tax taxes vat zatca gazt fta nbr gta زكاة ضريبة ضريبية ضرائب'.split(' '));
 
 /** Whether an account owes an amount: in all, or for one of several periods. */
 function isOwed(line: Readonly<BankLine>, balances: Context['balances'], account: string): boolean {
