@@ -505,9 +505,9 @@ function awaitedGoods({ end }: CloseBooks): CloseFinding[] {
 
 function pricedDifferently({ end }: CloseBooks): CloseFinding[] {
   const day = openDate(end);
-  const by = priceDifferences(day);
   // The review of a later month names the same difference, and may have been followed.
-  if ([by, priceDifferences(NO_END)].some((amount) => Math.abs(amount) <= halfUnit())) return [];
+  if ([day, NO_END].some((to) => Math.abs(priceDifferences(to)) <= halfUnit())) return [];
+  const by = priceDifferences(day);
   const [account, sold] = [accLabel(role('grni')), accLabel(role('cogs'))];
   return [
     {
