@@ -88,8 +88,8 @@ function releasedAwards(before: EosRun | undefined, { lines }: EosRun): EosRun['
 function textOnEarlierYears({ date, prev, lines }: EosRun, begin: string): string {
   const [cost, retained] = [role('eos_exp'), role('retained')];
   const lastDay = monthEnd(ymAdd(ymOf(begin), -1));
-  const held = new Set(lines.map(({ emp }) => emp));
-  const earned = sum(awardsAt(lastDay < date ? lastDay : date), ({ emp, amt }) => held.has(emp) && amt);
+  const day = lastDay < date ? lastDay : date;
+  const earned = sum(lines, ({ emp }) => eosb(S, employee(emp) as Employee, day, 'end').amount);
   let moved = 0;
   eachLine(
     ({ acc, dr, cr }, entry) => {
@@ -100,8 +100,8 @@ function textOnEarlierYears({ date, prev, lines }: EosRun, begin: string): strin
   const amount = r2(earned - prev - moved);
   if (amount <= halfUnit()) return '';
   return L(
-    `تم ترحيل المخصص. منه ${ltr(fmt(amount))} عن خدمة سبقت بداية الدفاتر وليس من تكلفة هذا الشهر: أدخل بهذا المبلغ قيد يومية بتاريخ ${ltr(date)}، مدين ${accLabel(retained)} ودائن ${accLabel(cost)}، وأجب بأنه لا يُقفل سنة`,
-    `Provision posted. ${fmt(amount)} of it is for service before the books began and no cost of this month: enter a journal entry for this amount, dated ${date}: debit ${accLabel(retained)}, credit ${accLabel(cost)}, and answer that it closes no year`,
+    `منه ${ltr(fmt(amount))} عن خدمة سبقت بداية الدفاتر وليس من تكلفة هذا الشهر. إن لم تُدخل الأرصدة الافتتاحية بعد فألغِ المخصص ورحّله من جديد بعدها، وإلا فأدخل بهذا المبلغ قيد يومية بتاريخ ${ltr(date)}، مدين ${accLabel(retained)} ودائن ${accLabel(cost)}، وأجب بأنه لا يُقفل سنة`,
+    `${fmt(amount)} of it is for service before the books began and no cost of this month. If opening balances are still to come, cancel the provision and post it again after them. Otherwise, enter a journal entry for this amount, dated ${date}: debit ${accLabel(retained)}, credit ${accLabel(cost)}, and answer that it closes no year`,
   );
 }
 
@@ -134,9 +134,12 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
     };
     if (Math.abs(run.amount) > halfUnit()) {
       eosAcc();
-      const memo = L('مخصص مكافأة نهاية الخدمة ', 'End-of-service provision ') + monLabel(period, true);
+      const title = L('مخصص مكافأة نهاية الخدمة ', 'End-of-service provision ') + monLabel(period, true);
+      const advice = last?.target ? '' : textOnEarlierYears(run, begin);
+      // The entry keeps the advice when the message is gone.
+      const memo = advice ? `${title}. ${advice}` : title;
       run.je = postEntry({ date, memo, ref: run.no, src: { t: 'eos', id: run.id }, lines: provisionLines(run, openBooks) }).id;
-      if (!last) GATE.msg = textOnEarlierYears(run, begin);
+      if (advice) GATE.msg = `${L('تم ترحيل المخصص', 'Provision posted')}. ${advice}`;
     }
     keep(S.eosRuns).push(run);
     audit('post', 'eos provision', run.no);
