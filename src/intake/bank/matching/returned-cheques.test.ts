@@ -188,6 +188,7 @@ test.each<[text: string, receipts: string[]]>([
   ['INWARD CHQ RETURN', ['RV-00001', 'RV-00002']],
   ['CHECK RETURN', ['RV-00001', 'RV-00002']],
   ['CHQ 4417 RETURN', ['RV-00001']],
+  ['CHQ DEPOSIT RETURN', ['RV-00001', 'RV-00002']],
   ['إرجاع الشيك', ['RV-00001', 'RV-00002']],
   ['CHEQUE 4417', []],
 ])('the receipts that "%s" may give back: %j', (text, receipts) => {

@@ -89,9 +89,9 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books
 const RETURNED = anyOf([
   ...['returned', 'rtn', 'rtd', 'unpaid', 'bounced', 'dishonoured', 'dishonored'],
   // "CHQ 4417 RETURN"
-  `(?:${CHEQUE})(?: no)?[^a-z]*ret(?:urn)?`,
+  `(?:${CHEQUE})(?: no| dep(?:osit)?)?[^a-z]*ret(?:urn)?`,
   `return (?:of )?(?:${CHEQUE})`,
-  ...['مرتجع', 'مرتجعة', 'مرتد', 'مرتدة', 'راجع', 'راجعة', '(?:إرجاع|إعادة) (?:ال)?شيك'],
+  ...['مرتجع', 'مرتجعة', 'مرتد', 'مرتدة', 'راجع', 'راجعة', 'مسترجع', '(?:إرجاع|إعادة) (?:ال)?شيك(?:ات)?'],
 ]);
 const NO_CHEQUE = anyOf([REFUND, PURCHASE, 'pos', 'card', 'بطاقة']);
 /** What came in another way than by cheque. */
