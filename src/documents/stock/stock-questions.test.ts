@@ -222,6 +222,10 @@ describe('papers from before a count', () => {
     expect(foundQuestion(paper('dn', 3))).toMatch('up to 2 of Pipe');
     postStockDoc(paper('dn', 2));
     expect(foundQuestion(paper('dn', 2))).toBe('');
+    // The next count has a difference of its own.
+    at(`${COUNTED}T15:00`);
+    found(-3, { date: '2026-07-14', countId: 'next' });
+    expect(foundQuestion(paper('dn', 3, { date: '2026-07-13' }))).toMatch('up to 3 of Pipe');
   });
 
   test('a first count has found what had come by the day of the paper, and nothing of what had left', () => {

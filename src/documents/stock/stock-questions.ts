@@ -112,9 +112,10 @@ function laterCount(input: StockInput, counts: Documents, id: string): { count: 
 
   const changes = (documents: Documents) => documents.map((d) => ({ qty: change(d, count.wh, id) }));
   const found = sumQty(changes(recent));
-  const since = S.stockDocs.filter(
-    (d) => d.kind !== 'adj' && d.status === 'posted' && d.created > count.created && (!isBefore || dayOf(d) < count.date),
-  );
+  // Documents from before the previous count explain that one.
+  const previous = counts.findLast(({ date }) => date <= day)?.date ?? '';
+  const isNear = (d: StockInput): boolean => !isBefore || (dayOf(d) >= previous && dayOf(d) < count.date);
+  const since = S.stockDocs.filter((d) => d.kind !== 'adj' && d.status === 'posted' && d.created > count.created && isNear(d));
   // What other documents have not explained yet.
   const rest = r4(found - sumQty(changes(since).filter(({ qty }) => qty * found > 0)));
   const qty = change(input, count.wh, id);
