@@ -1,11 +1,10 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { DOC, setDOC } from '../../kernel/state.ts';
 import { role, stockDoc } from '../../ledger/lookups.ts';
 import type { BillLine, StockDoc } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
-import { linesTotal } from '../lines/line-columns.ts';
-import { linesOfReceipt, partQuestion, receivedQuestion, takeReceipt, withTypedPrices } from './bill-editor.ts';
+import { linesOfReceipt, partQuestion, receivedQuestion, takeReceipt } from './bill-editor.ts';
 
 test.each<[what: string, asks: boolean, charged: (lines: [BillLine, BillLine]) => BillLine[], rate?: number]>([
   ['all goods', false, (lines) => lines],
@@ -76,32 +75,53 @@ test.each<[what: string, named: string | undefined, lines: Partial<BillLine>[], 
   expect(question?.match(/GRN-\d+/g)?.join(', ')).toBe(named);
 });
 
-type Goods = [name: string, qty: number, price: number, tax?: string][];
+type Goods = [name: string, qty: number, price: number, more?: Partial<BillLine>][];
 
 const pipes: Goods = [['PIPE', 90, 10]];
 const both: Goods = [...pipes, ['BOLT', 1, 100]];
 const unknown: Goods = [...pipes, ['BOLT', 5, 0]];
+const tubes: Goods = [['Tubes', 90, 11]];
 
-test.each<[what: string, received: Goods, typed: Goods, charged: string, isOnly?: boolean]>([
-  ['another price, without VAT', pipes, [['Pipe', 90, 11, 'Z']], '90 × 11 Z'],
-  ['in two lots', [['PIPE', 50, 10], ...pipes], [['Pipe', 140, 11]], '140 × 11 S'],
-  ['with as many free ones', [['PIPE', 90, 0], ...pipes], [['Tubes', 90, 11]], '90 × 11 S, 90 × 0 S'],
+test.each<[what: string, received: Goods, typed: Goods, charged: string, waiting?: number]>([
+  ['another price, without VAT', pipes, [['Pipe', 90, 11, { tax: 'Z' }]], '90 × 11 Z'],
   [
-    'under other names',
-    [...pipes, ['BOLT', 90, 50]],
+    'beside freight, without an account',
+    pipes,
     [
-      ['Screws', 90, 51],
-      ['Tubes', 90, 11],
+      ['Pipe', 90, 11, { acc: '' }],
+      ['Freight', 1, 50],
     ],
-    '90 × 11 S, 90 × 51 S',
+    '90 × 11 S, 1 × 50 S',
   ],
-  ['cartons', pipes, [['Pipe', 9, 110]], '90 × 11 S', true],
-  ['cartons that may be of two receipts', pipes, [['Pipe', 9, 110]], '90 × 10 S'],
-  ['one sum for all', both, [['Goods', 1, 1050]], '1 × 1050 S', true],
-  ['one sum for all and for other receipts, under the name of one', both, [['Bolt', 1, 1050]], '90 × 10 S, 1 × 100 S'],
-  ['no cost known, by its quantity', unknown, [['Screws', 5, 2]], '90 × 10 S, 5 × 2 S'],
+  ['with as many free ones', [['PIPE', 90, 0], ...pipes], tubes, '90 × 0 S, 90 × 11 S'],
+  ['under other names', [...pipes, ['BOLT', 90, 50]], [['Screws', 90, 51], ...tubes], '90 × 11 S, 90 × 51 S'],
+  ['in cartons', pipes, [['Pipe', 9, 110]], '90 × 11 S'],
   [
-    'no cost known, by its name',
+    'in cartons, beside others',
+    both,
+    [
+      ['Pipe', 9, 110],
+      ['Bolt', 1, 105],
+    ],
+    '1 × 105 S, 90 × 11 S',
+  ],
+  [
+    'in two lines',
+    pipes,
+    [
+      ['Pipe', 45, 10],
+      ['Pipe', 45, 12],
+    ],
+    '90 × 11 S',
+  ],
+  ['in one sum', both, [['Goods', 1, 1100]], '90 × 11 S, 1 × 110 S'],
+  ['in one sum under the name of one', both, [['Bolt', 1, 1100]], '90 × 11 S, 1 × 110 S'],
+  ['in one sum, beside a free one', [...pipes, ['BOLT', 1, 0]], [['Goods', 1, 990]], '90 × 11 S, 1 × 0 S'],
+  ['in one sum that may be for another receipt, too', both, [['Goods', 1, 1100]], '90 × 10 S, 1 × 100 S', 12],
+  ['before all have come', pipes, [['Pipe', 100, 10, { item: 'PIPE', acc: '2107' }]], '90 × 10 S'],
+  ['no cost known, by quantity', unknown, [['Screws', 5, 2]], '90 × 10 S, 5 × 2 S'],
+  [
+    'no cost known, by name',
     unknown,
     [
       ['Tubes', 5, 7],
@@ -119,39 +139,17 @@ test.each<[what: string, received: Goods, typed: Goods, charged: string, isOnly?
     '90 × 10 S, 5 × 0 S',
   ],
   ['no cost known, boxes', unknown, [['Bolt', 1, 10]], '90 × 10 S, 5 × 0 S'],
-])('received goods are charged as they were typed: %s', (_, received, typed, charged, isOnly) => {
+])('received goods cost what a typed bill charges: %s', (_, received, typed, charged, waiting) => {
+  vi.stubGlobal('document', { getElementById: () => null });
   openCompany();
-  const loaded = received.map(([item, qty, price]) => ({ item, qty, price, tax: 'S' }));
-  const lines = typed.map(([desc, qty, price, tax = 'S']) => ({ desc, qty, price, tax, acc: '1108' }));
-  const result = withTypedPrices(loaded, lines, isOnly).map(({ qty, price, tax }) => `${qty} × ${price} ${tax}`);
-  expect(result.join(', ')).toBe(charged);
-});
-
-describe('a typed bill into which a receipt is loaded', () => {
-  const line = (desc: string, acc: string, qty = 45, price = 11) => ({ desc, qty, price, tax: 'S', acc });
-  const receive = (qty: number): Readonly<StockDoc> =>
-    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty, cost: 10 }] });
-  const edit = (...lines: BillLine[]): void => setDOC({ kind: 'bill', lk: 'bill', ct: 'sup', lines });
-
-  beforeEach(() => {
-    vi.stubGlobal('document', { getElementById: () => null });
-    openCompany();
-  });
-
-  test('keeps its lines, also when it is loaded twice', () => {
-    const receipt = receive(90);
-    edit(line('Pipe', '1108'), line('Pipe', ''), line('Delivery', '5209'));
-    for (const _ of [1, 2]) takeReceipt(receipt);
-    expect(DOC?.lines).toMatchObject([line('Pipe', '2107'), line('Pipe', '2107'), line('Delivery', '5209')]);
-  });
-
-  test.each([
-    [950, 950],
-    [1000, 900],
-  ])('keeps a sum of %d unless it is for another receipt, too', (sum, charged) => {
-    const [receipt] = [receive(90), receive(12)];
-    edit(line('Goods', '1108', 1, sum));
-    takeReceipt(receipt);
-    expect(linesTotal(DOC?.lines ?? []).net).toBe(charged);
-  });
+  const receive = (goods: Goods): Readonly<StockDoc> => {
+    const lines = goods.map(([item, qty, cost]) => ({ item, qty, cost }));
+    return postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines });
+  };
+  const receipt = receive(received);
+  if (waiting) receive([['PIPE', waiting, 10]]);
+  const lines = typed.map(([desc, qty, price, more]) => ({ desc, qty, price, tax: 'S', acc: '1108', ...more }));
+  setDOC({ kind: 'bill', lk: 'bill', ct: 'sup', lines });
+  takeReceipt(receipt);
+  expect(DOC?.lines.map(({ qty, price, tax }) => `${qty} × ${price} ${tax}`).join(', ')).toBe(charged);
 });

@@ -6,7 +6,7 @@ import { addDays, todayISO } from '../../ledger/dates.ts';
 import { approveBill, sameReference, saveBill } from '../../ledger/documents/bills.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
-import { fmt, fmtQ, r4, roundTo, sum, sumQty } from '../../ledger/money.ts';
+import { fmt, fmtQ, r2, roundTo, sum, sumQty } from '../../ledger/money.ts';
 import { invAccounts } from '../../ledger/posting/item-accounts.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { usualTax } from '../../ledger/posting/usual-tax.ts';
@@ -21,7 +21,7 @@ import { gate } from '../../tenancy/approvals/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from '../currencies/currencies.ts';
 import { withDateQuestion } from '../date-question.ts';
 import { partyChoice } from '../first-party.ts';
-import { counted, type GridLine, linesTotal } from '../lines/line-columns.ts';
+import { linesTotal } from '../lines/line-columns.ts';
 import { blankLine } from '../lines/line-kinds.ts';
 import { cleanLines, linesBox, redrawLines } from '../lines/lines.ts';
 import { checkLoadPressed, dropLoaded, loadField, redrawSource, takeLines } from '../lines/load-lines.ts';
@@ -128,50 +128,50 @@ export function dateChanged(_field: Field, _argument: string, kind: 'input' | 'c
   if (kind === 'change') followTerms();
 }
 
-const netOf = (lines: readonly GridLine[]): number => linesTotal(lines).net;
+const netOf = (lines: readonly BillLine[]): number => linesTotal(lines).net;
+
+/** Spreads an amount over received goods, by their cost. */
+function spreadOver(goods: readonly BillLine[], amount: number): BillLine[] {
+  let [left, cost] = [amount, netOf(goods)];
+  return goods.map((line) => {
+    const own = netOf([line]);
+    const share = own && r2((left * own) / cost);
+    left -= share;
+    cost -= own;
+    return { ...line, price: roundTo(share / line.qty, 1e8) };
+  });
+}
+
+/** The typed line for received goods. It has their quantity, and names their item or something unknown at about their price. */
+function typedFor({ item, qty, price }: BillLine, typed: readonly BillLine[]): BillLine | undefined {
+  const alike = typed.filter((line) => line.qty === qty);
+  return alike.find((line) => {
+    const named = billedItem(line);
+    if (named) return named === item;
+    // The storekeeper may not have known the cost.
+    return price ? isAbout(price, line.price) : alike.length === 1;
+  });
+}
 
 /**
- * Received goods as a typed bill charges them: an item keeps the lines that name it with the same quantity. Under other names, goods are
- * recognised by quantity and price, or by quantity alone if they came without a cost. When the bill can be for no other receipt, about the
- * same value is enough: the paper may count cartons, or have one sum.
+ * Received goods at the prices of a typed bill. If it is for this receipt alone, its total stays: what other lines charge, such as those in
+ * cartons or one sum, is spread over the other goods.
  */
-export function withTypedPrices(loaded: readonly GridLine[], typed: readonly BillLine[], isOnly = false): GridLine[] {
-  const [paid, free] = [loaded.filter(({ price }) => price), loaded.filter(({ price }) => !price)];
-  const items = [...new Set(paid.map(({ item }) => item))];
-  if (isOnly && typed.length === 1 && items.length > 1 && isAbout(netOf(paid), netOf(typed)))
-    return [{ ...typed[0], acc: paid[0]?.acc }, ...free];
-
-  const left = new Set(typed.filter(({ price }) => price));
-  const received = loaded.map(({ item }) => item);
-  const unnamed = typed.filter((line) => !received.includes(billedItem(line)));
-  const groups = [...items.map((id) => paid.filter(({ item }) => item === id)), ...free.map((line) => [line])];
-  return groups.flatMap((goods) => {
-    const [{ item, acc, tax } = {}] = goods;
-    const [qty, cost] = [sumQty(goods.map(counted)), netOf(goods)];
-    const isLike = (lines: readonly BillLine[]): boolean => sumQty(lines) === qty;
-    const named = [...left].filter((line) => billedItem(line) === item);
-    const others = unnamed.filter((line) => left.has(line)).map((line) => [line]);
-    const alike = others.filter(isLike);
-    const likely = isOnly ? [...alike, named, ...others] : alike;
-    // With fewer lines than items, one may be a sum for several.
-    const isListed = typed.length > items.filter((id) => id !== item).length;
-    const own =
-      [named, ...named.map((line) => [line])].find(isLike) ??
-      (cost ? likely.find((lines) => isListed && isAbout(cost, netOf(lines))) : alike.length === 1 && alike[0]);
-    if (!own || (qty === 1 && !isListed)) return goods;
-
-    for (const line of own) left.delete(line);
-    const pieces = qty / sumQty(own);
-    return own.map((line) => ({
-      ...line,
-      item,
-      acc,
-      qty: r4(line.qty * pieces),
-      price: roundTo(line.price / pieces, 1e8),
-      // Unless somebody has chosen another tax, that of the item counts.
-      tax: line.tax === usualTax(line, DOC?.ct) ? tax : line.tax,
-    }));
+function withTypedPrices(received: readonly BillLine[], typed: readonly BillLine[], isAlone: boolean): BillLine[] {
+  const left = [...typed];
+  // A single line of one unit may be a sum for several goods, also under the name of one.
+  const isSum = typed.length === 1 && typed[0]?.qty === 1 && received.length > 1;
+  const priced = received.map((line) => {
+    const isFree = !line.price && received.some(({ item, price }) => price && item === line.item);
+    const own = isSum || isFree ? undefined : typedFor(line, left);
+    if (!own) return line;
+    left.splice(left.indexOf(own), 1);
+    return { ...own, item: line.item, acc: line.acc, tax: line.tax };
   });
+  const others = priced.filter((line) => received.includes(line));
+  if (isAlone && !netOf(others)) return [...priced, ...left.map((line) => ({ ...line, acc: role('grni') }))];
+  if (!isAlone || !isAbout(netOf(others), netOf(left))) return priced;
+  return [...priced.filter((line) => !others.includes(line)), ...spreadOver(others, netOf(left))];
 }
 
 /** Takes the lines of a goods receipt into the edited bill. */
@@ -183,11 +183,21 @@ export function takeReceipt(receipt: Readonly<StockDoc>): void {
   // The hint asks for no account when the goods are here.
   for (const line of lines) if (!line.acc && receipt.lines.some(({ item }) => item === billedItem(line))) line.acc = role('grni');
   takeLines('grn', receipt.id, (others) => {
-    const typed = goodsLines({ lines }).filter((line) => !others.includes(line));
-    const more = (doc.fc?.rate ?? 1) * netOf(typed) - receipt.total;
+    // Lines that name an item, but no receipt, were made from an order.
+    const isTyped = (line: BillLine): boolean => !!line.price && (!line.item || !!line.from) && !others.includes(line);
+    const typed = goodsLines({ lines }).filter(isTyped);
+    const loaded = enteredPrices(linesOfReceipt(receipt)) as BillLine[];
+    // The order of the receipt may charge more than goods.
+    const received = loaded.filter(({ acc }) => acc === role('grni'));
+    // Some suppliers charge no VAT.
+    const [chosen] = typed.every((line) => line.tax !== usualTax(line, doc.ct)) ? typed : [];
+    if (chosen) for (const line of received) line.tax = chosen.tax;
     // A bill for another receipt, too, is nearer to the value of both.
-    const isOnly = unbilledDocs('grn').every(({ id, ct, total }) => id === receipt.id || ct !== receipt.ct || more < total / 2);
-    return withTypedPrices(enteredPrices(linesOfReceipt(receipt)), typed, isOnly);
+    const more = (doc.fc?.rate ?? 1) * netOf(typed) - receipt.total;
+    const isAlone = unbilledDocs('grn').every(
+      ({ id, ct, total }) => id === receipt.id || ct !== receipt.ct || !total || more < total / 2,
+    );
+    return [...withTypedPrices(received, typed, isAlone), ...loaded.filter((line) => !received.includes(line))];
   });
   redrawSource(RECEIPTS);
   redrawLines();
