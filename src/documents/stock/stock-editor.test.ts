@@ -38,13 +38,13 @@ test.each<
     '9 × 10, 400 × 7',
   ],
   [
-    'two, of which either may have come',
+    'two, known by their cost',
     [
       ['Sand', 500, 3],
       ['Cement', 1000, 7],
     ],
     [600, 7],
-    '500 × 3, 1000 × 7',
+    '500 × 3, 400 × 7',
   ],
 ])('what is left of a bill is proposed for its next receipt: %s', (_, billed, [qty, cost], rest) => {
   openCompany();

@@ -146,28 +146,29 @@ export const returnOf = (note: Readonly<Sale>): StockSeed => {
 };
 
 /**
- * The goods of a bill that are still to come in, at their net cost. For the only line without an item, that is what its value has left: the
- * bill may count cartons or tons, and the receipt pieces.
+ * The goods of a bill that are still to come in, at their net cost. Received items that it doesn't name belong to its line without an item,
+ * or to the one with their cost if there are several. They count by value: the bill may have cartons or tons, and the receipt pieces.
  */
 export function receiptOfBill(bill: Readonly<Bill>): StockSeed {
-  const goods = goodsLines(bill);
-  const items = goods.map(billedItem);
-  const isClear = items.filter((id) => !id).length === 1;
-  const received = new Map<string, number>();
-  let others = 0;
-  for (const { item, qty, cost = 0 } of goodsOf(bill.id).flatMap(({ lines }) => lines)) {
-    received.set(item, (received.get(item) ?? 0) + qty);
-    if (isClear && !items.includes(item)) others += qty * cost;
-  }
-  const lines = goods.map((line) => {
-    const id = billedItem(line);
+  const goods = goodsLines(bill).map((line) => {
     const cost = r4(lineCalc(line).net / line.qty);
-    const here = Math.min(line.qty, id ? (received.get(id) ?? 0) : cost && others / cost);
-    received.set(id, (received.get(id) ?? 0) - here);
+    return { item: billedItem(line), qty: line.qty, cost };
+  });
+  const named = goods.flatMap(({ item }) => item || []);
+  const isClear = goods.length - named.length === 1;
+  const keyOf = ({ item, cost }: StockDocLine): string => (named.includes(item) ? item : isClear ? '' : String(cost));
+  const unitOf = ({ item, cost = 0 }: StockDocLine): number => (named.includes(item) ? 1 : cost);
+  const received = new Map<string, number>();
+  const add = (key: string, amount: number): unknown => received.set(key, (received.get(key) ?? 0) + amount);
+  for (const line of goodsOf(bill.id).flatMap(({ lines }) => lines)) add(keyOf(line), line.qty * unitOf(line));
+  const lines = goods.map((line) => {
+    const [key, unit] = [keyOf(line), unitOf(line)];
+    const here = Math.min(line.qty, unit && (received.get(key) ?? 0) / unit);
+    add(key, -here * unit);
     const left = r4(line.qty - here);
     // One unit may be a sum for everything.
-    const qty = !id && line.qty === 1 ? Math.ceil(left) : left;
-    return { ...blankLine('grn'), item: id, qty, cost: r4((cost * left) / qty) };
+    const qty = !line.item && line.qty === 1 ? Math.ceil(left) : left;
+    return { ...blankLine('grn'), item: line.item, qty, cost: r4((line.cost * left) / qty) };
   });
   return { ct: bill.ct, billed: bill.id, lines: lines.filter(({ qty }) => qty > 0) };
 }
