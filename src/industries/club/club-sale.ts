@@ -1,5 +1,5 @@
 import { totalRow } from '../../documents/lines/line-kinds.ts';
-import { type Html, html } from '../../kernel/html.ts';
+import { html } from '../../kernel/html.ts';
 import { setHtml } from '../../kernel/morph.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
@@ -7,7 +7,7 @@ import { fmt } from '../../ledger/money.ts';
 import { lineCalc } from '../../ledger/posting/lines.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
-import { fld, follow, inp, type Option, put, sel, v, vn } from '../../shell/fields.ts';
+import { fld, follow, inp, put, sel, v, vn } from '../../shell/fields.ts';
 import { finish } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { OPT } from '../../shell/options.ts';
@@ -15,42 +15,33 @@ import { ACT, type Field, idOf, ON } from '../../shell/registries.ts';
 import { cMem, cPlan, cSub } from './club.ts';
 import { memberFile } from './club-member-view.ts';
 import { cBaseEnd } from './club-periods.rules.ts';
-import type { ClubPlan } from './club-plans.rules.ts';
-import { hasPaidFor, proposedStart, type SubscriptionInput, sellSubscription } from './club-subscriptions.ts';
+import { hasOnAccount, proposedStart, type SubscriptionInput, sellSubscription } from './club-subscriptions.ts';
 
 /** The dialog that sells a subscription. */
 
 const enteredPlan = (): ReturnType<typeof cPlan> => cPlan(v('cs_plan'));
 
-function summary(): Html {
+/** Draws the total. Who has the price on account, such as after a bank transfer, doesn't pay now. */
+function priceChanged(_: unknown, memberId: string): void {
   const tax = enteredPlan()?.tax || 'S';
   const { net, vat, total } = lineCalc({ qty: 1, price: vn('cs_price'), disc: vn('cs_disc'), tax });
-  return html`
+  const summary = html`
     ${totalRow(L('الصافي', 'Net'), M(net))}
     ${totalRow(L('ضريبة القيمة المضافة', 'VAT'), M(vat))}
     ${totalRow(L('الإجمالي', 'Total'), M(total), true)}
   `;
-}
-
-function drawSummary(): void {
   const place = document.getElementById('cs_sum');
-  if (place) setHtml(place, summary());
+  if (place) setHtml(place, summary);
+  follow('cs_method', hasOnAccount(memberId, net) ? '' : OPT.cash()[0]?.[0]);
 }
 
-/** Who has paid already, such as by a bank transfer, doesn't pay now. */
-const proposedMethod = (memberId: string, plan: Readonly<ClubPlan>): Option[0] | undefined =>
-  hasPaidFor(memberId, plan) ? '' : OPT.cash()[0]?.[0];
-
-/** Follows a change of plan or start: the plan brings its price and the way to pay, and both give the end. */
+/** Follows a change of plan or start: the plan brings its price, and both give the end. */
 function planOrStartChosen(field: Field, memberId: string): void {
   const plan = enteredPlan();
-  if (plan && field.id === 'cs_plan') {
-    follow('cs_price', plan.price);
-    follow('cs_method', proposedMethod(memberId, plan));
-  }
+  if (plan && field.id === 'cs_plan') follow('cs_price', plan.price);
   const start = v('cs_start');
   if (plan && start) put('cs_end', cBaseEnd(plan, start));
-  drawSummary();
+  priceChanged(field, memberId);
 }
 
 /** Opens the dialog for a member; with the subscription that is renewed, if any. */
@@ -64,7 +55,7 @@ export function sellDialog(memberId: string, renewedId = ''): void {
   const renewed = cSub(renewedId);
   const plan = plans.find(({ id }) => id === renewed?.plan) ?? first;
   const start = proposedStart(renewed);
-  const methods: Option[] = [...OPT.cash(), ['', L('لاحقاً (آجل)', 'Later (on account)')]];
+  const on = `cstot:${memberId}`;
   const options = plans.map((each) => [each.id, `${nm(each)} · ${fmt(each.price, 0)} ${cur()}`] as const);
   openModal({
     cls: 'mid',
@@ -72,11 +63,14 @@ export function sellDialog(memberId: string, renewedId = ''): void {
     body: html`
       <div class="fgrid">
         ${fld(L('الباقة', 'Plan'), sel('cs_plan', options, plan.id, { on: `csplan:${memberId}` }), 'span2', true)}
-        ${fld(L('تاريخ البداية', 'Start date'), inp('cs_start', start, { type: 'date', on: 'csplan' }), '', true)}
+        ${fld(L('تاريخ البداية', 'Start date'), inp('cs_start', start, { type: 'date', on: `csplan:${memberId}` }), '', true)}
         ${fld(L('ينتهي', 'Ends'), inp('cs_end', cBaseEnd(plan, start), { type: 'date', ro: true }))}
-        ${fld(L('السعر قبل الضريبة', 'Price excl. VAT'), inp('cs_price', plan.price, { type: 'number', on: 'cstot', follows: true }))}
-        ${fld(L('خصم %', 'Discount %'), inp('cs_disc', 0, { type: 'number', on: 'cstot' }))}
-        ${fld(L('الدفع الآن', 'Pay now'), sel('cs_method', methods, proposedMethod(memberId, plan), { follows: true }))}
+        ${fld(L('السعر قبل الضريبة', 'Price excl. VAT'), inp('cs_price', plan.price, { type: 'number', on, follows: true }))}
+        ${fld(L('خصم %', 'Discount %'), inp('cs_disc', 0, { type: 'number', on }))}
+        ${fld(
+          L('الدفع الآن', 'Pay now'),
+          sel('cs_method', [...OPT.cash(), ['', L('لاحقاً (آجل)', 'Later (on account)')]], '', { follows: true }),
+        )}
         ${fld(L('المبلغ المدفوع', 'Amount paid'), inp('cs_paid', '', { type: 'number', ph: L('الإجمالي', 'Full total') }))}
       </div>
       <div class="lfoot"><dl class="ltot" id="cs_sum"></dl></div>
@@ -88,7 +82,7 @@ export function sellDialog(memberId: string, renewedId = ''): void {
       ${closeButton()}
     `,
   });
-  drawSummary();
+  priceChanged(undefined, memberId);
 }
 
 const entered = (renewOf: string): SubscriptionInput => ({
@@ -112,5 +106,5 @@ export function install(): void {
     csubnew: (button) => sellDialog(idOf(button), button.dataset['k']),
     csubsave: sell,
   });
-  ON.add({ csplan: planOrStartChosen, cstot: drawSummary });
+  ON.add({ csplan: planOrStartChosen, cstot: priceChanged });
 }

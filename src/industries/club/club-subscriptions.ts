@@ -156,9 +156,9 @@ export const sellSubscription = (memberId: string, input: SubscriptionInput): Su
     return subscription;
   });
 
-/** Whether the amount on a member's account covers the price of a plan. */
-export const hasPaidFor = (memberId: string, { price, tax }: Plan): boolean =>
-  -contactBal(cMem(memberId)?.ct ?? '') > docTotals({ lines: [{ qty: 1, price, disc: 0, tax: tax || 'S' }] }).total - halfUnit();
+/** Whether a member has paid an amount that no invoice has used yet. */
+export const hasOnAccount = (memberId: string, amount: number): boolean =>
+  -contactBal(cMem(memberId)?.ct ?? '') > amount - halfUnit();
 
 /** The first day to propose for a new subscription: the day after the one that it renews, unless that is over or used up. */
 export function proposedStart(renewed: Subscription | undefined): string {

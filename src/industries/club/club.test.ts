@@ -27,7 +27,7 @@ import type { ClubRecognition } from './club-records.rules.ts';
 import {
   cancelSubscription,
   freezeSubscription,
-  hasPaidFor,
+  hasOnAccount,
   proposedStart,
   type SubscriptionInput,
   sellSubscription,
@@ -334,11 +334,11 @@ describe('subscriptions', () => {
     expect(voucher(S.vouchers[0]?.id)).toMatchObject({ memo: 'MS-00001', amount: 345 });
   });
 
-  test('are paid already by who has the price of the plan on account', () => {
+  test('are paid already by who has their price on account', () => {
     const member = register();
     const { ct } = S.clubMembers.find(({ id }) => id === member) as { ct: string };
     postVoucher({ kind: 'rcpt', ct, date: '2025-06-01', amount: 345, method: '1102' });
-    expect(S.clubPlans.map((plan) => hasPaidFor(member, plan))).toEqual([true, false, false, true]);
+    expect([345, 345.01].map((price) => hasOnAccount(member, price))).toEqual([true, false]);
   });
 
   test.each([
