@@ -11,11 +11,8 @@ export const endToast = (): void => document.getElementById('toast')?.remove();
 const LONGEST = 15_000;
 const PER_LETTER = 60;
 
-let latest: Parameters<typeof toast> = [''];
-
 /** Shows a message in place of the one before. It stays until it can have been read, and longest with a button. */
 export function toast(text: string, bad = false, button?: Html): void {
-  latest = [text, bad, button];
   clearTimeout(timer);
   clearTimeout(pause);
   endToast();
@@ -32,10 +29,12 @@ export function toast(text: string, bad = false, button?: Html): void {
   timer = setTimeout(() => message?.remove(), button ? LONGEST : Math.min(reading, LONGEST));
 }
 
-/** Adds a sentence to the message that has just been shown. */
+/** Adds a sentence to the message that is shown. */
 export function addToToast(sentence: string): void {
-  const [text, bad, button] = latest;
-  toast(`${text}. ${sentence}`, bad, button);
+  const message = document.getElementById('toast');
+  message?.firstChild?.after(`. ${sentence}`);
+  clearTimeout(timer);
+  timer = setTimeout(() => message?.remove(), LONGEST);
 }
 
 /** Announces a change to screen readers, once typing has paused. */
