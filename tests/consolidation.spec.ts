@@ -49,7 +49,7 @@ test('a group is consolidated: rates are entered, trade within the group disappe
 
   await button(page, 'Companies & eliminations').click();
   // Balances within the group can't be compared before that.
-  await expect(page.locator('#view .err')).toHaveText(/^There is no exchange rate/);
+  await expect(page.locator('#view .err')).toHaveCount(0);
   const eliminated = page.locator('section', { hasText: 'Automatic eliminations' }).getByRole('row');
   await expect(eliminated).toHaveCount(2);
   await page.getByLabel('Closing rate').fill('3.75');

@@ -92,14 +92,8 @@ function consolidationView(): ViewResult {
   const { from, to } = chosenPeriod('cn');
   const tab = TABS[chosenTab() as keyof typeof TABS] ?? statementsTab;
   const result = consolidate(from, to);
-  const missing = withoutRate(result);
-  return {
-    body: html`
-      ${toolbar({ from, to })}
-      ${missing.length > 0 && missingRates(missing)}
-      ${(!missing.length || tab === settingsTab) && tab(result)}
-    `,
-  };
+  const missing = tab === settingsTab ? [] : withoutRate(result);
+  return { body: html`${toolbar({ from, to })}${missing.length ? missingRates(missing) : tab(result)}` };
 }
 
 const isBox = (field: Field): field is HTMLInputElement => field.type === 'checkbox';
