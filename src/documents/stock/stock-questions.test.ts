@@ -40,12 +40,15 @@ test('units that were received in cartons have their cost already', () => {
   const asked = (qty: number, cost = 160, countId = ''): string =>
     costQuestion({ kind: 'adj', date: TODAY, wh: 'WH-01', countId, lines: [{ item: 'PIPE', qty, cost }] });
   const question = 'Goods receipts have only brought in 10 of Pipe. If those were cartons, their cost includes these units: ';
-  expect(asked(1990)).toBe(`${question}enter 0 as unit cost here.`);
-  expect(asked(1990, 160, 'count')).toBe(`${question}first enter them in a stock adjustment with 0 as unit cost.`);
-  expect([asked(1990, 0), asked(49)]).toEqual(['', '']);
+  const here = `${question}enter 0 as unit cost here.`;
+  const anew = `${question}first take out all that the books have, then bring in what is there at the cost of one unit, in stock adjustments against 5106 · Inventory adjustments.`;
+  expect([asked(1990), asked(1990, 160, 'count'), asked(1990, 0), asked(49)]).toEqual([here, anew, '', '']);
   // Their cost would leave with the first ten units.
   S.settings.costing = 'fifo';
-  expect(asked(1990)).toMatch(`${question}in a stock adjustment, take out all that the books have`);
+  expect(asked(1990)).toBe(anew);
+  S.settings.costing = 'avg';
+  postStockDoc({ kind: 'adj', date: TODAY, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -10 }] });
+  expect([asked(1990), asked(1990, 0.8)]).toEqual([anew, '']);
   Object.assign(S.items.find(({ id }) => id === 'PIPE') as Item, { price: 200 });
   expect(asked(1990)).toBe('');
 });

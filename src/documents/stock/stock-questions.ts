@@ -250,21 +250,23 @@ function unpacked(input: StockInput): string[] {
   return found.map(([id]) => id);
 }
 
-/** What to do about units that have their cost in that of their cartons. First in, first out, it would leave with the first ones. */
+/**
+ * What to do about units that have their cost in that of their cartons. Some of that cost may have left with the first units, or
+ * would do so: first in, first out.
+ */
 function unpackedText(id: string, { countId }: StockInput): string {
+  const received = broughtIn(id, ['grn']);
+  const account = accLabel(itemAccs(id).adj);
   const [ar, en] =
-    S.settings.costing === 'fifo'
-      ? [
-          'أخرج بتسوية جرد كل ما في الدفاتر منها، ثم أدخل الموجود بتكلفة الوحدة الواحدة',
-          'in a stock adjustment, take out all that the books have, then bring in what is there at the cost of one unit',
-        ]
-      : countId
-        ? ['أدخلها أولاً بتسوية جرد تكلفة الوحدة فيها 0', 'first enter them in a stock adjustment with 0 as unit cost']
-        : ['أدخل هنا 0 في تكلفة الوحدة', 'enter 0 as unit cost here'];
-  const received = quantityOf(id, broughtIn(id, ['grn']));
+    !countId && S.settings.costing !== 'fifo' && itemQty(id) >= received
+      ? ['أدخل هنا 0 في تكلفة الوحدة', 'enter 0 as unit cost here']
+      : [
+          `أخرج أولاً كل ما في الدفاتر منها، ثم أدخل الموجود بتكلفة الوحدة الواحدة، بتسويتي جرد حسابهما المقابل ${account}`,
+          `first take out all that the books have, then bring in what is there at the cost of one unit, in stock adjustments against ${account}`,
+        ];
   return L(
-    `لم تُدخل سندات الاستلام إلا ${received}. إذا كانت كراتين فتكلفتها تشمل هذه الوحدات: ${ar}.`,
-    `Goods receipts have only brought in ${received}. If those were cartons, their cost includes these units: ${en}.`,
+    `لم تُدخل سندات الاستلام إلا ${quantityOf(id, received)}. إذا كانت كراتين فتكلفتها تشمل هذه الوحدات: ${ar}.`,
+    `Goods receipts have only brought in ${quantityOf(id, received)}. If those were cartons, their cost includes these units: ${en}.`,
   );
 }
 
@@ -301,7 +303,10 @@ export function costQuestion(input: StockInput): string {
   const units = unpacked(input);
   const free = isFreeSupplier(input) ? [] : withoutCost(incoming).filter((id) => !units.includes(id) || !itemQty(id));
   const carton = incoming.find(isCarton);
-  const unit = incoming.find(({ item, cost }) => cost && units.includes(item));
+  // Once the books have no more of the cartons, units come in at their own cost.
+  const unit = incoming.find(
+    ({ item, cost = 0 }) => units.includes(item) && cost > (itemQty(item) ? 0 : usualCost(item) / CARTON),
+  );
   return [free.length && freeText(free, input), carton && cartonText(carton), unit && unpackedText(unit.item, input)]
     .filter(Boolean)
     .join(' ');
