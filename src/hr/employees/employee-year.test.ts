@@ -314,6 +314,7 @@ describe('the provision', () => {
     const { id, target } = runProvision('2026-07');
     expect(GATE.msg).toContain(`${fmt(earned)} of it is for service before the books began`);
     expect(GATE.msg).toContain('dated 2026-07-31: debit 3103 · Retained earnings, credit 5212 · End-of-service benefits');
+    expect(GATE.msg).toBe(`Provision posted${S.entries.at(-1)?.memo.replace('End-of-service provision Jul 2026', '')}`);
 
     post('2026-07-31', '3103', '5212', earned);
     expect([bal('5212'), provisionAt(), bal('3103')]).toEqual([r2(target - earned), target, -earned]);

@@ -100,7 +100,7 @@ function textOnEarlierYears({ date, prev, lines }: EosRun, begin: string): strin
   const amount = r2(earned - prev - moved);
   if (amount <= halfUnit()) return '';
   return L(
-    `منه ${ltr(fmt(amount))} عن خدمة سبقت بداية الدفاتر وليس من تكلفة هذا الشهر. إن لم تُدخل الأرصدة الافتتاحية بعد فألغِ المخصص ورحّله من جديد بعدها، وإلا فأدخل بهذا المبلغ قيد يومية بتاريخ ${ltr(date)}، مدين ${accLabel(retained)} ودائن ${accLabel(cost)}، وأجب بأنه لا يُقفل سنة`,
+    `منه ${ltr(fmt(amount))} عن خدمة سبقت بداية الدفاتر وليس من تكلفة هذا الشهر. إن بقيت أرصدة افتتاحية لم تُدخل بعد فألغِ المخصص ورحّله من جديد بعد إدخالها، وإلا فأدخل بهذا المبلغ قيد يومية بتاريخ ${ltr(date)}، مدين ${accLabel(retained)} ودائن ${accLabel(cost)}، وأجب بأنه لا يُقفل سنة`,
     `${fmt(amount)} of it is for service before the books began and no cost of this month. If opening balances are still to come, cancel the provision and post it again after them. Otherwise, enter a journal entry for this amount, dated ${date}: debit ${accLabel(retained)}, credit ${accLabel(cost)}, and answer that it closes no year`,
   );
 }
