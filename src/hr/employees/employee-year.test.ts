@@ -312,9 +312,9 @@ describe('the provision', () => {
     Object.assign(S.employees[1] ?? {}, { hire: '2026-07-01' });
     const earned = awardsAt('2026-06-30')[0]?.amt ?? 0;
     const { id, target } = runProvision('2026-07');
-    expect(GATE.msg).toContain(`${fmt(earned)} of it is for service before the books began`);
+    const part = `${fmt(earned)} of it is for service before the books began`;
+    expect([GATE.msg, S.entries.at(-1)?.memo]).toEqual([expect.stringContaining(part), expect.stringContaining(part)]);
     expect(GATE.msg).toContain('dated 2026-07-31: debit 3103 · Retained earnings, credit 5212 · End-of-service benefits');
-    expect(GATE.msg).toBe(`Provision posted${S.entries.at(-1)?.memo.replace('End-of-service provision Jul 2026', '')}`);
 
     post('2026-07-31', '3103', '5212', earned);
     expect([bal('5212'), provisionAt(), bal('3103')]).toEqual([r2(target - earned), target, -earned]);

@@ -82,10 +82,10 @@ function releasedAwards(before: EosRun | undefined, { lines }: EosRun): EosRun['
 }
 
 /**
- * Names what a first provision holds of awards from before the month in which the books began. What was moved to retained earnings
- * before an earlier run was cancelled is not named again.
+ * What a first provision holds of awards from before the month in which the books began. What was moved to retained earnings before an
+ * earlier run was cancelled doesn't count.
  */
-function textOnEarlierYears({ date, prev, lines }: EosRun, begin: string): string {
+function earnedBefore(begin: string, { date, prev, lines }: EosRun): number {
   const [cost, retained] = [role('eos_exp'), role('retained')];
   const lastDay = monthEnd(ymAdd(ymOf(begin), -1));
   const day = lastDay < date ? lastDay : date;
@@ -97,12 +97,7 @@ function textOnEarlierYears({ date, prev, lines }: EosRun, begin: string): strin
     },
     { closing: false },
   );
-  const amount = r2(earned - prev - moved);
-  if (amount <= halfUnit()) return '';
-  return L(
-    `منه ${ltr(fmt(amount))} عن خدمة سبقت بداية الدفاتر وليس من تكلفة هذا الشهر. إن بقيت أرصدة افتتاحية لم تُدخل بعد فألغِ المخصص ورحّله من جديد بعد إدخالها، وإلا فأدخل بهذا المبلغ قيد يومية بتاريخ ${ltr(date)}، مدين ${accLabel(retained)} ودائن ${accLabel(cost)}، وأجب بأنه لا يُقفل سنة`,
-    `${fmt(amount)} of it is for service before the books began and no cost of this month. If opening balances are still to come, cancel the provision and post it again after them. Otherwise, enter a journal entry for this amount, dated ${date}: debit ${accLabel(retained)}, credit ${accLabel(cost)}, and answer that it closes no year`,
-  );
+  return r2(earned - prev - moved);
 }
 
 export const runProvision = operation('runProvision', (period: string): EosRun => {
@@ -134,12 +129,20 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
     };
     if (Math.abs(run.amount) > halfUnit()) {
       eosAcc();
+      const earlier = last?.target ? 0 : earnedBefore(begin, run);
+      const part = L(
+        `منه ${ltr(fmt(earlier))} عن خدمة سبقت بداية الدفاتر`,
+        `${fmt(earlier)} of it is for service before the books began`,
+      );
       const title = L('مخصص مكافأة نهاية الخدمة ', 'End-of-service provision ') + monLabel(period, true);
-      const advice = last?.target ? '' : textOnEarlierYears(run, begin);
-      // The entry keeps the advice when the message is gone.
-      const memo = advice ? `${title}. ${advice}` : title;
+      const memo = earlier > halfUnit() ? `${title} · ${part}` : title;
       run.je = postEntry({ date, memo, ref: run.no, src: { t: 'eos', id: run.id }, lines: provisionLines(run, openBooks) }).id;
-      if (advice) GATE.msg = `${L('تم ترحيل المخصص', 'Provision posted')}. ${advice}`;
+      const [retained, cost] = [accLabel(role('retained')), accLabel(role('eos_exp'))];
+      if (memo !== title)
+        GATE.msg = L(
+          `تم ترحيل المخصص. ${part} وليس من تكلفة هذا الشهر: أدخل بهذا المبلغ قيد يومية بتاريخ ${ltr(date)}، مدين ${retained} ودائن ${cost}، وأجب بأنه لا يُقفل سنة`,
+          `Provision posted. ${part} and no cost of this month: enter a journal entry for this amount, dated ${date}: debit ${retained}, credit ${cost}, and answer that it closes no year`,
+        );
     }
     keep(S.eosRuns).push(run);
     audit('post', 'eos provision', run.no);
