@@ -83,7 +83,7 @@ describe('goods that never came in', () => {
     expect(others.map(asked)).toEqual(others.map(() => ''));
   });
 
-  test('are all that the first count of a warehouse finds, unless opening stock was entered there', () => {
+  test('are all that the first count of a category in a warehouse finds, unless opening stock was entered there', () => {
     begin('2026-07-01');
     const enter = (more: Partial<StockInput>) =>
       postStockDoc({ kind: 'adj', date: TODAY, wh: 'WH-01', lines: [{ ...line, qty: 90 }], ...more });
@@ -94,6 +94,11 @@ describe('goods that never came in', () => {
     expect([asked(count), asked({ ...count, wh: 'WH-02' })]).toEqual(['', expect.stringContaining('23 of Pipe')]);
     enter({ wh: 'WH-02', countId: 'earlier' });
     expect(asked({ ...count, wh: 'WH-02' })).toBe('');
+    // Another category is counted later.
+    const bolts = [{ ...line, item: 'BOLT', qty: 90 }];
+    enter({ kind: 'grn', ct: 'sup', lines: bolts });
+    Object.assign(S.items.find(({ id }) => id === 'BOLT') as Item, { cat: 'BOLTS' });
+    expect(asked({ ...count, lines: [{ ...line, item: 'BOLT' }] })).toContain('23 of Bolt');
   });
 
   test('are known once they came in, but not when a customer brings back what he had bought before', () => {

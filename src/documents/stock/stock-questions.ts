@@ -178,10 +178,13 @@ const FIRST_DAYS = 60;
 /** Whether an adjustment by hand takes the goods out of others. */
 const isRepacked = ({ countId, lines }: StockInput): boolean => !countId && lines.some(({ qty }) => qty < 0);
 
-/** Whether a count is the first in its warehouse, and nobody has entered there what the company had when its books began. */
-function isFirstCount({ countId, wh }: StockInput): boolean {
+/** Whether a count is the first of its categories in a warehouse, and what was there when the books began isn't entered either. */
+function isFirstCount({ countId, wh, lines }: StockInput): boolean {
   const account = role('opening');
-  const isEarlier = (d: Readonly<StockDoc>): boolean => !!d.countId || !!d.opening || d.adjAcc === account;
+  const categoryOf = (line: StockDocLine): string | undefined => item(line.item)?.cat;
+  const categories = new Set(lines.map(categoryOf));
+  const isEarlier = (d: Readonly<StockDoc>): boolean =>
+    (!!d.countId || !!d.opening || d.adjAcc === account) && d.lines.some((line) => categories.has(categoryOf(line)));
   return !!countId && !S.stockDocs.some((d) => d.wh === wh && d.status === 'posted' && isEarlier(d));
 }
 
