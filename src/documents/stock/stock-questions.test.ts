@@ -83,13 +83,14 @@ describe('goods that never came in', () => {
     expect(others.map(asked)).toEqual(others.map(() => ''));
   });
 
-  test('are all that the first count of a category in a warehouse finds, unless opening stock was entered there', () => {
+  test('are what the first count of a category in a warehouse finds, but a few units, unless opening stock was entered there', () => {
     begin('2026-07-01');
     const enter = (more: Partial<StockInput>) =>
       postStockDoc({ kind: 'adj', date: TODAY, wh: 'WH-01', lines: [{ ...line, qty: 90 }], ...more });
     const count = { countId: 'count' };
     enter({ kind: 'grn', ct: 'sup' });
     expect([asked(), asked(count)]).toEqual(['', expect.stringContaining('23 of Pipe')]);
+    expect(asked({ ...count, lines: [{ ...line, qty: 9 }] })).toBe('');
     enter({ adjAcc: role('opening') });
     expect([asked(count), asked({ ...count, wh: 'WH-02' })]).toEqual(['', expect.stringContaining('23 of Pipe')]);
     enter({ wh: 'WH-02', countId: 'earlier' });

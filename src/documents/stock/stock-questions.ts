@@ -175,6 +175,9 @@ const broughtIn = (id: string, kinds: readonly StockKind[] = ['grn', 'adj']): nu
 /** For how many days after the books began somebody may still find goods that were there before. */
 const FIRST_DAYS = 60;
 
+/** Which part of what has come in may only be found because of errors in the papers. */
+const ERRORS = 0.1;
+
 /** Whether an adjustment by hand takes the goods out of others. */
 const isRepacked = ({ countId, lines }: StockInput): boolean => !countId && lines.some(({ qty }) => qty < 0);
 
@@ -190,7 +193,7 @@ function isFirstCount({ countId, wh, lines }: StockInput): boolean {
 
 /**
  * What to ask about goods that may have been there when the books began: those of which more are found than ever came in, and all
- * that a first count finds.
+ * that a first count finds, apart from a few units.
  */
 export function openingQuestion(input: StockInput): string {
   const { kind, date, lines, adjAcc, creditNote } = input;
@@ -199,8 +202,9 @@ export function openingQuestion(input: StockInput): string {
   if (!isBeforeBooks(addDays(date, -FIRST_DAYS))) return '';
 
   const isFirst = isFirstCount(input);
+  const cameTo = (id: string): number => sumQty(movesOf(id).filter(({ wh, qty }) => wh === input.wh && qty > 0));
   // Units with serial numbers and lots have a line each, and what is only in another bin has two.
-  const found = [...quantitiesOf(lines)].filter(([id, qty]) => qty > (isFirst ? 0 : broughtIn(id)));
+  const found = [...quantitiesOf(lines)].filter(([id, qty]) => qty > (isFirst ? ERRORS * cameTo(id) : broughtIn(id)));
   if (!found.length) return '';
   const names = listed(found.map(([id, qty]) => quantityOf(id, qty)));
   const account = accLabel(role('opening'));
