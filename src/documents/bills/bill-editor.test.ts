@@ -3,7 +3,7 @@ import { DOC, setDOC } from '../../kernel/state.ts';
 import { role, stockDoc } from '../../ledger/lookups.ts';
 import type { BillLine, StockDoc } from '../../ledger/records.ts';
 import { postStockDoc } from '../../ledger/stock/stock.ts';
-import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
+import { linesIn, openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { linesOfReceipt, partQuestion, receivedQuestion, takeReceipt } from './bill-editor.ts';
 
 test.each<[what: string, asks: boolean, charged: (lines: [BillLine, BillLine]) => BillLine[], rate?: number]>([
@@ -75,80 +75,37 @@ test.each<[what: string, named: string | undefined, lines: Partial<BillLine>[], 
   expect(question?.match(/GRN-\d+/g)?.join(', ')).toBe(named);
 });
 
-type Goods = [name: string, qty: number, price: number, more?: Partial<BillLine>][];
+const BOTH = 'PIPE 90 × 10, BOLT 1 × 100';
+const UNKNOWN = 'PIPE 90 × 10, BOLT 5 × 0';
 
-const pipes: Goods = [['PIPE', 90, 10]];
-const both: Goods = [...pipes, ['BOLT', 1, 100]];
-const unknown: Goods = [...pipes, ['BOLT', 5, 0]];
-const tubes: Goods = [['Tubes', 90, 11]];
-
-test.each<[what: string, received: Goods, typed: Goods, charged: string, waiting?: number]>([
-  ['another price, without VAT', pipes, [['Pipe', 90, 11, { tax: 'Z' }]], '90 × 11 Z'],
-  [
-    'beside freight, without an account',
-    pipes,
-    [
-      ['Pipe', 90, 11, { acc: '' }],
-      ['Freight', 1, 50],
-    ],
-    '90 × 11 S, 1 × 50 S',
-  ],
-  ['with as many free ones', [['PIPE', 90, 0], ...pipes], tubes, '90 × 0 S, 90 × 11 S'],
-  ['under other names', [...pipes, ['BOLT', 90, 50]], [['Screws', 90, 51], ...tubes], '90 × 11 S, 90 × 51 S'],
-  ['in cartons', pipes, [['Pipe', 9, 110]], '90 × 11 S'],
-  [
-    'in cartons, beside others',
-    both,
-    [
-      ['Pipe', 9, 110],
-      ['Bolt', 1, 105],
-    ],
-    '1 × 105 S, 90 × 11 S',
-  ],
-  [
-    'in two lines',
-    pipes,
-    [
-      ['Pipe', 45, 10],
-      ['Pipe', 45, 12],
-    ],
-    '90 × 11 S',
-  ],
-  ['in one sum', both, [['Goods', 1, 1100]], '90 × 11 S, 1 × 110 S'],
-  ['in one sum under the name of one', both, [['Bolt', 1, 1100]], '90 × 11 S, 1 × 110 S'],
-  ['in one sum, beside a free one', [...pipes, ['BOLT', 1, 0]], [['Goods', 1, 990]], '90 × 11 S, 1 × 0 S'],
-  ['in one sum that may be for another receipt, too', both, [['Goods', 1, 1100]], '90 × 10 S, 1 × 100 S', 12],
-  ['before all have come', pipes, [['Pipe', 100, 10, { item: 'PIPE', acc: '2107' }]], '90 × 10 S'],
-  ['no cost known, by quantity', unknown, [['Screws', 5, 2]], '90 × 10 S, 5 × 2 S'],
-  [
-    'no cost known, by name',
-    unknown,
-    [
-      ['Tubes', 5, 7],
-      ['Bolt', 5, 2],
-    ],
-    '90 × 10 S, 5 × 2 S',
-  ],
-  [
-    'no cost known, and two like it',
-    unknown,
-    [
-      ['Tubes', 5, 7],
-      ['Screws', 5, 2],
-    ],
-    '90 × 10 S, 5 × 0 S',
-  ],
-  ['no cost known, boxes', unknown, [['Bolt', 1, 10]], '90 × 10 S, 5 × 0 S'],
-])('received goods cost what a typed bill charges: %s', (_, received, typed, charged, waiting) => {
+test.each<[what: string, received: string, typed: string, charged: string, first?: Partial<BillLine>, waiting?: string]>([
+  ['another price, without VAT', 'PIPE 90 × 10', 'Pipe 90 × 11', '90 × 11 Z', { tax: 'Z' }],
+  ['beside freight, without an account', 'PIPE 90 × 10', 'Pipe 90 × 11, Freight 1 × 50', '90 × 11 S, 1 × 50 S', { acc: '' }],
+  ['with as many free ones', 'PIPE 90 × 0, PIPE 90 × 10', 'Tubes 90 × 11', '90 × 0 S, 90 × 11 S'],
+  ['under other names', 'PIPE 90 × 10, BOLT 90 × 50', 'Screws 90 × 51, Tubes 90 × 11', '90 × 11 S, 90 × 51 S'],
+  ['in cartons', 'PIPE 90 × 10', 'Pipe 9 × 110', '90 × 11 S'],
+  ['in cartons, beside others', BOTH, 'Pipe 9 × 110, Bolt 1 × 105', '1 × 105 S, 90 × 11 S'],
+  ['in two lines', 'PIPE 90 × 10', 'Pipe 45 × 10, Pipe 45 × 12', '90 × 11 S'],
+  ['in one sum', BOTH, 'Goods 1 × 1100', '90 × 11 S, 1 × 110 S'],
+  ['in one sum under the name of one', BOTH, 'Bolt 1 × 1100', '90 × 11 S, 1 × 110 S'],
+  ['in one sum, beside a free one', 'PIPE 90 × 10, BOLT 1 × 0', 'Goods 1 × 990', '90 × 11 S, 1 × 0 S'],
+  ['in one sum, beside another receipt', BOTH, 'Goods 1 × 1100', '90 × 11 S, 1 × 110 S', {}, 'PIPE 90 × 10'],
+  ['in one sum that may be for another receipt, too', BOTH, 'Goods 1 × 1100', '90 × 10 S, 1 × 100 S', {}, 'PIPE 12 × 10'],
+  ['before all have come', 'PIPE 90 × 10', 'Pipe 100 × 10', '90 × 10 S', { item: 'PIPE', acc: '2107' }],
+  ['no cost known, by quantity', UNKNOWN, 'Screws 5 × 2', '90 × 10 S, 5 × 2 S'],
+  ['no cost known, by name', UNKNOWN, 'Tubes 5 × 7, Bolt 5 × 2', '90 × 10 S, 5 × 2 S'],
+  ['no cost known, and two like it', UNKNOWN, 'Tubes 5 × 7, Screws 5 × 2', '90 × 10 S, 5 × 0 S'],
+  ['no cost known, boxes', UNKNOWN, 'Bolt 1 × 10', '90 × 10 S, 5 × 0 S'],
+])('received goods cost what a typed bill charges: %s', (_, received, typed, charged, first, waiting) => {
   vi.stubGlobal('document', { getElementById: () => null });
   openCompany();
-  const receive = (goods: Goods): Readonly<StockDoc> => {
-    const lines = goods.map(([item, qty, cost]) => ({ item, qty, cost }));
+  const receive = (goods: string): Readonly<StockDoc> => {
+    const lines = linesIn(goods).map(({ desc, qty, price }) => ({ item: desc, qty, cost: price }));
     return postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines });
   };
   const receipt = receive(received);
-  if (waiting) receive([['PIPE', waiting, 10]]);
-  const lines = typed.map(([desc, qty, price, more]) => ({ desc, qty, price, tax: 'S', acc: '1108', ...more }));
+  if (waiting) receive(waiting);
+  const lines = linesIn(typed).map((line, at) => ({ ...line, tax: 'S', acc: '1108', ...(!at && first) }));
   setDOC({ kind: 'bill', lk: 'bill', ct: 'sup', lines });
   takeReceipt(receipt);
   expect(DOC?.lines.map(({ qty, price, tax }) => `${qty} × ${price} ${tax}`).join(', ')).toBe(charged);

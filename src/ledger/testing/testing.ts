@@ -120,6 +120,13 @@ export const post = (date: string, dr: string, cr: string, amount: number, memo?
     ],
   });
 
+/** Lines written as "Pipe 90 × 10, Bolt 5 × 2": name, quantity and price. */
+export const linesIn = (text: string): { desc: string; qty: number; price: number }[] =>
+  text.split(', ').map((line) => {
+    const [desc = '', qty, , price] = line.split(' ');
+    return { desc, qty: Number(qty), price: Number(price) };
+  });
+
 /** An entry as an accountant reads it: "Dr Bank - current account 115.00", with party, project and cost centre behind. */
 export function ledgerOf(posted: JournalEntry | string | undefined): string[] {
   const found = typeof posted === 'string' ? entry(posted) : posted;
