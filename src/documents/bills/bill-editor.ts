@@ -168,9 +168,10 @@ function withTypedPrices(received: readonly BillLine[], typed: readonly BillLine
     left.splice(left.indexOf(own), 1);
     return { ...own, item: line.item, acc: line.acc, tax: line.tax };
   });
+  if (!isAlone) return priced;
   const others = priced.filter((line) => received.includes(line));
-  if (isAlone && !netOf(others)) return [...priced, ...left.map((line) => ({ ...line, acc: role('grni') }))];
-  if (!isAlone || !isAbout(netOf(others), netOf(left))) return priced;
+  if (!netOf(others)) return [...priced, ...left.map((line) => ({ ...line, acc: role('grni') }))];
+  if (!isAbout(netOf(others), netOf(left))) return priced;
   return [...priced.filter((line) => !others.includes(line)), ...spreadOver(others, netOf(left))];
 }
 

@@ -85,9 +85,9 @@ function releasedAwards(before: EosRun | undefined, { lines }: EosRun): EosRun['
  * What a first provision holds of awards from before the month in which the books began. What was moved to retained earnings before an
  * earlier run was cancelled doesn't count.
  */
-function earnedBefore(begin: string, { date, prev, lines }: EosRun): number {
+function earnedBefore({ date, prev, lines }: EosRun): number {
   const [cost, retained] = [role('eos_exp'), role('retained')];
-  const lastDay = monthEnd(ymAdd(ymOf(begin), -1));
+  const lastDay = monthEnd(ymAdd(ymOf(booksBegin() ?? date), -1));
   const day = lastDay < date ? lastDay : date;
   const earned = sum(lines, ({ emp }) => eosb(S, employee(emp) as Employee, day, 'end').amount);
   let moved = 0;
@@ -108,7 +108,6 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
   if (last && last.period > period) fail('يوجد مخصص مرحّل لشهر لاحق', 'A later month is already posted');
 
   const date = monthEnd(period);
-  const begin = booksBegin() ?? date;
   const lines = awardsAt(date);
   for (const { emp } of lines) checkHire(employee(emp), date);
 
@@ -129,16 +128,15 @@ export const runProvision = operation('runProvision', (period: string): EosRun =
     };
     if (Math.abs(run.amount) > halfUnit()) {
       eosAcc();
-      const earlier = last?.target ? 0 : earnedBefore(begin, run);
-      const part = L(
-        `منه ${ltr(fmt(earlier))} عن خدمة سبقت بداية الدفاتر`,
-        `${fmt(earlier)} of it is for service before the books began`,
-      );
+      const earlier = last?.target ? 0 : earnedBefore(run);
+      const part =
+        earlier > halfUnit() &&
+        L(`منه ${ltr(fmt(earlier))} عن خدمة سبقت بداية الدفاتر`, `${fmt(earlier)} of it is for service before the books began`);
       const title = L('مخصص مكافأة نهاية الخدمة ', 'End-of-service provision ') + monLabel(period, true);
-      const memo = earlier > halfUnit() ? `${title} · ${part}` : title;
+      const memo = part ? `${title} · ${part}` : title;
       run.je = postEntry({ date, memo, ref: run.no, src: { t: 'eos', id: run.id }, lines: provisionLines(run, openBooks) }).id;
       const [retained, cost] = [accLabel(role('retained')), accLabel(role('eos_exp'))];
-      if (memo !== title)
+      if (part)
         GATE.msg = L(
           `تم ترحيل المخصص. ${part} وليس من تكلفة هذا الشهر: أدخل بهذا المبلغ قيد يومية بتاريخ ${ltr(date)}، مدين ${retained} ودائن ${cost}، وأجب بأنه لا يُقفل سنة`,
           `Provision posted. ${part} and no cost of this month: enter a journal entry for this amount, dated ${date}: debit ${retained}, credit ${cost}, and answer that it closes no year`,

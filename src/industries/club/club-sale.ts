@@ -22,7 +22,7 @@ import { hasOnAccount, proposedStart, type SubscriptionInput, sellSubscription }
 const enteredPlan = (): ReturnType<typeof cPlan> => cPlan(v('cs_plan'));
 
 /** Draws the total. Who has the price on account, such as after a bank transfer, doesn't pay now. */
-function priceChanged(_: unknown, memberId: string): void {
+function drawTotal(memberId: string): void {
   const tax = enteredPlan()?.tax || 'S';
   const { net, vat, total } = lineCalc({ qty: 1, price: vn('cs_price'), disc: vn('cs_disc'), tax });
   const summary = html`
@@ -41,7 +41,7 @@ function planOrStartChosen(field: Field, memberId: string): void {
   if (plan && field.id === 'cs_plan') follow('cs_price', plan.price);
   const start = v('cs_start');
   if (plan && start) put('cs_end', cBaseEnd(plan, start));
-  priceChanged(field, memberId);
+  drawTotal(memberId);
 }
 
 /** Opens the dialog for a member; with the subscription that is renewed, if any. */
@@ -82,7 +82,7 @@ export function sellDialog(memberId: string, renewedId = ''): void {
       ${closeButton()}
     `,
   });
-  priceChanged(undefined, memberId);
+  drawTotal(memberId);
 }
 
 const entered = (renewOf: string): SubscriptionInput => ({
@@ -106,5 +106,5 @@ export function install(): void {
     csubnew: (button) => sellDialog(idOf(button), button.dataset['k']),
     csubsave: sell,
   });
-  ON.add({ csplan: planOrStartChosen, cstot: priceChanged });
+  ON.add({ csplan: planOrStartChosen, cstot: (_, memberId) => drawTotal(memberId) });
 }

@@ -19,7 +19,7 @@ export function booksBegin(): string | undefined {
     lines.some(({ acc }) => acc === account) ||
     !lines.some(({ acc }) => results.has(acc));
   let begin: string | undefined;
-  for (const entry of S.entries) if (!(begin && entry.date >= begin) && !isFromBefore(entry)) begin = entry.date;
+  for (const entry of S.entries) if ((!begin || entry.date < begin) && !isFromBefore(entry)) begin = entry.date;
   return begin;
 }
 
