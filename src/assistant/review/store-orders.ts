@@ -54,7 +54,7 @@ export function storeOrders({ month, end }: { month: string; end: string }): Clo
   const sold = netOf(orders);
   const stock = sum([...stockMap(end).values()], ({ value }) => value);
   if (!orders.length || stock < sold * PART) return [];
-  // Later orders of a month that still runs are not taken out yet.
+  // An adjustment stands for all orders up to its day: in the current month, it can't have a later one than today.
   const day = openDate(untilToday(end));
   return [
     {

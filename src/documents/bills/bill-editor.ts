@@ -181,19 +181,19 @@ export function takeReceipt(receipt: Readonly<StockDoc>): void {
   chooseSupplier(receipt.ct ?? '');
   const doc = DOC as EditedDocument;
   const lines = doc.lines as BillLine[];
-  // The hint asks for no account when the goods are here.
+  // Goods that are here may be typed without an account.
   for (const line of lines) if (!line.acc && receipt.lines.some(({ item }) => item === billedItem(line))) line.acc = role('grni');
   takeLines('grn', receipt.id, (others) => {
     // Lines that name an item, but no receipt, were made from an order.
     const isTyped = (line: BillLine): boolean => !!line.price && (!line.item || !!line.from) && !others.includes(line);
     const typed = goodsLines({ lines }).filter(isTyped);
     const loaded = enteredPrices(linesOfReceipt(receipt)) as BillLine[];
-    // The order of the receipt may charge more than goods.
+    // The receipt may bring charges from its purchase order.
     const received = loaded.filter(({ acc }) => acc === role('grni'));
     // Some suppliers charge no VAT.
     const [chosen] = typed.every((line) => line.tax !== usualTax(line, doc.ct)) ? typed : [];
     if (chosen) for (const line of received) line.tax = chosen.tax;
-    // A bill for another receipt, too, is nearer to the value of both.
+    // If the bill is for two receipts, its total is nearer to both than to this one alone.
     const more = (doc.fc?.rate ?? 1) * netOf(typed) - receipt.total;
     const isAlone = unbilledDocs('grn').every(
       ({ id, ct, total }) => id === receipt.id || ct !== receipt.ct || !total || more < total / 2,

@@ -288,10 +288,10 @@ function paymentSeed(receipt: boolean, id: string | undefined): Partial<EditedDo
   const credit = creditOn(document.ct);
   const paid = spread(creditsOf(document.ct), [{ document, balance }]);
   const left = r2(balance - sum(paid, ({ amt }) => amt));
-  // What remains of an invoice that was credited after its receipt was cancelled.
-  const cancelled = creditNotesOf(document.id).length
-    ? vouchersFor(S.vouchers, document.id).findLast(({ status }) => status === 'cancelled')
-    : undefined;
+  // The rest of a credited invoice is on the account of its cancelled receipt.
+  const cancelled =
+    creditNotesOf(document.id).length > 0 &&
+    vouchersFor(S.vouchers, document.id).findLast(({ status }) => status === 'cancelled');
   return {
     ...(cancelled && { method: cancelled.method }),
     amount: left,

@@ -248,8 +248,8 @@ function* tablesIn(sheets: readonly FileSheet[]): Generator<void, Table[]> {
 
 /**
  * The clock-ins in the books whose clock-out the file may have, also that of the night before its first day: those that lack it, and
- * a night whose end stands in the file again. Where nothing tells who has come and who has left, later nights are read from the file
- * alone. `hasWays` tells whether the device or a night shift says so.
+ * a night whose end stands in the file again. Without directions, that is only the night before the file: later ones are read from it
+ * alone. `hasWays` tells whether the device or a night shift gives directions.
  */
 function openTimes(d: CompanyData, emp: string, punches: readonly Punch[], hasWays: boolean): Punch[] {
   const dates = [...new Set(punches.map(({ date }) => date))].sort();

@@ -21,7 +21,7 @@ import { hasOnAccount, proposedStart, type SubscriptionInput, sellSubscription }
 
 const enteredPlan = (): ReturnType<typeof cPlan> => cPlan(v('cs_plan'));
 
-/** Draws the total. Who has the price on account, such as after a bank transfer, doesn't pay now. */
+/** Draws the total, and proposes no payment when the member has paid already, such as by bank transfer. */
 function drawTotal(memberId: string): void {
   const tax = enteredPlan()?.tax || 'S';
   const { net, vat, total } = lineCalc({ qty: 1, price: vn('cs_price'), disc: vn('cs_disc'), tax });

@@ -156,7 +156,7 @@ export const sellSubscription = (memberId: string, input: SubscriptionInput): Su
     return subscription;
   });
 
-/** Whether a member has paid an amount that no invoice has used yet. */
+/** Whether the account of a member covers an amount. */
 export const hasOnAccount = (memberId: string, amount: number): boolean =>
   -contactBal(cMem(memberId)?.ct ?? '') > amount - halfUnit();
 

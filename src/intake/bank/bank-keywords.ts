@@ -45,7 +45,7 @@ function partyWords(text: string): string[] {
   return others.every((word) => CHANNEL.test(word)) ? [] : others;
 }
 
-/** Words for payments of any bill, whoever has sent it. */
+/** Words that stand in the lines of all paid bills. */
 const BILLS = anyOf('sadad bill bills direct debit standing order فاتورة فواتير خصم مباشر أمر مستديم'.split(' '));
 
 /** Whether a narrative names an employee: a rule would take the salary, too. Shops may be called like somebody's first name. */

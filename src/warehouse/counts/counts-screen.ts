@@ -109,7 +109,7 @@ function unscannedNote(rows: readonly CountRow[]): Html | false {
   );
 }
 
-/** The goods that are found were there before the books began, or they are a gain. */
+/** Whether found goods are a gain, or were there before the books began. */
 function offsetField(): Html {
   const opening = role('opening');
   const accounts: Option[] = [
@@ -127,7 +127,7 @@ const postingFields = (count: Count, rows: readonly CountRow[]): Html => html`
   </div>
 `;
 
-/** What the fields above hold. Without a choice, the offset account is the usual one. */
+/** What these fields hold. Without the choice of an offset account, the usual one is taken. */
 const postingInput = (): [date: string, offset?: string | undefined] => [v('cn_date'), control('cn_acc')?.value];
 
 function scanBar(count: Count): Html {

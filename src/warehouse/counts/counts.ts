@@ -108,7 +108,7 @@ export function cancelCount(id: string): void {
   audit('cancel', 'stock count', count.no);
 }
 
-/** The adjustment that posts the differences of a count. Without an offset account, they are a gain or a loss. */
+/** The adjustment that posts the differences of a count. With an empty offset account, they are a gain or a loss. */
 export const adjustmentOf = (
   count: Readonly<StockCount>,
   date: string,

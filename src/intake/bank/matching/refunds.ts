@@ -54,11 +54,11 @@ const hasCredited = ({ alloc = [] }: Readonly<Voucher>): boolean => alloc.some((
  */
 function fromCancelled({ acc, amt }: Readonly<BankLine>, customer: string): BankSuggestion | undefined {
   const taken = bLinked();
-  // What no line stands for yet of these receipts. A cancelled one has given its money back.
+  // The amounts of these receipts that no bank line has yet. That of a cancelled one went back.
   const waiting = S.vouchers.flatMap(({ ct, no, je, method, amount, date, alloc = [] }) => {
     if (ct !== customer || !alloc.some(({ doc }) => vouchersFor(S.vouchers, doc).some(hasCredited))) return [];
     const back = entry(entry(je)?.reversedBy);
-    // Its line will enter the money: a wrong receipt is cancelled on its own day, and another bank's statement may come later.
+    // Its bank line is still to be posted: that of a wrong receipt is open again, and another bank's statement may come later.
     const isOpen = method === acc ? back && back.date <= openDate(date) : !taken.has(amountKey(method, je, amount));
     const moved = back ?? entry(je);
     if (!moved || (isOpen && !cashBoxes().includes(method))) return [];

@@ -74,7 +74,7 @@ export function* findReturned(lines: readonly ReadLine[], { found, sideOf, books
     const isToCome = (): boolean =>
       hasCheque(withoutZeros(deposit.text), cheque) &&
       [...S.bankLines, ...lines.map(({ line }) => line)].every(({ acc, date }) => acc !== method || date <= back.date);
-    // What a credit note has left of its invoice was received again: the rest of this money went back.
+    // A part of the invoice was credited and refunded, and the rest received again.
     const isCredited = (): boolean =>
       back.date > openDate(paid.date) &&
       [creditNotesOf, paymentsOf].every((recordsOf) => receipt.alloc?.some(({ doc }) => recordsOf(doc).length > 0));
