@@ -57,38 +57,45 @@ test.each<[amount: number, text: string, party: string, kind: string | undefined
 });
 
 /** Credits 510 of an invoice of 660 that was paid, as its page says: the receipt is cancelled, and the rest received again. */
-function creditPaid(method: string, cancelledOn: string): void {
+function creditPaid(method: string, cancelledOn: string, isLate: boolean): void {
+  const arrived = () => imported(660, 'TRF FROM NOVA PALM DECOR', '2026-07-03');
   const sold = { desc: 'x', qty: 1, price: 660, disc: 0, tax: 'Z', acc: '4101' };
   const { id } = issueSale(saveSale({ ct: 'nova', date: '2026-07-01', lines: [sold] }).id);
   const receive = (date: string, amount: number, account = method) =>
     postVoucher({ kind: 'rcpt', date, method: account, amount, ct: 'nova', alloc: [{ doc: id, amt: amount }] });
   const paid = receive('2026-07-03', 660);
-  if (method === BANK) bPost(imported(660, 'TRF FROM NOVA PALM DECOR', '2026-07-03'));
+  if (method === BANK && !isLate) bPost(arrived());
   cancelVoucher(paid.id, cancelledOn);
   issueSale(saveSale({ ...newCreditNoteFrom(id), date: '2026-07-18', lines: [{ ...sold, price: 510 }] }).id);
   const button = { dataset: { k: 'rcpt', ct: 'nova', doc: id } as DOMStringMap } as HTMLElement;
   if (method !== BANK || cancelledOn > paid.date) receive('2026-07-18', 150, seedOf(button).method);
+  if (isLate) arrived();
 }
 
-test.each<[method: string, cancelledOn: string, kind: string]>([
+test.each<[method: string, cancelledOn: string, kind: string, isLate?: boolean]>([
   [BANK, '2026-07-18', 'match'],
+  // The whole statement comes after the refund.
+  [BANK, '2026-07-18', 'match', true],
   ['1101', '2026-07-18', 'transfer'],
   ['1101', '2026-07-03', 'transfer'],
   // The line of the receipt is open again, and enters the money.
   [BANK, '2026-07-03', 'refund'],
-])('what was paid on %s and goes back after its receipt was cancelled on %s is a %s', (method, cancelledOn, kind) => {
-  S.contacts.push({ id: 'nova', kind: 'customer', code: 'C-3', ar: '', en: 'Nova Palm Decor' });
-  creditPaid(method, cancelledOn);
-  const line = imported(-510, 'TRF TO NOVA PALM DECOR');
-  expect(line.sug?.kind).toBe(kind);
-  for (const open of S.bankLines.filter(({ status }) => status === 'open')) {
-    open.sug = routingOf(open, draftOf(open));
-    bPost(open);
-  }
-  const { deposits, cheques } = bRecData(BANK, '2026-07-31');
-  const ofNova = [...deposits, ...cheques].filter(({ entry }) => entry.lines.some(({ ct }) => ct === 'nova'));
-  expect([contactBal('nova'), ofNova, checkBooks(S)]).toEqual([0, [], []]);
-});
+])(
+  'what was paid on %s and goes back after its receipt was cancelled on %s is a %s',
+  (method, cancelledOn, kind, isLate = false) => {
+    S.contacts.push({ id: 'nova', kind: 'customer', code: 'C-3', ar: '', en: 'Nova Palm Decor' });
+    creditPaid(method, cancelledOn, isLate);
+    const line = imported(-510, 'TRF TO NOVA PALM DECOR');
+    expect(line.sug?.kind).toBe(kind);
+    for (const open of S.bankLines.filter(({ status }) => status === 'open')) {
+      open.sug = routingOf(open, draftOf(open));
+      bPost(open);
+    }
+    const { deposits, cheques } = bRecData(BANK, '2026-07-31');
+    const ofNova = [...deposits, ...cheques].filter(({ entry }) => entry.lines.some(({ ct }) => ct === 'nova'));
+    expect([contactBal('nova'), ofNova, checkBooks(S)]).toEqual([0, [], []]);
+  },
+);
 
 test('what a supplier pays without a credit is a refund when the text says so, or for a whole bill', () => {
   const lines = [{ desc: 'x', qty: 1, price: 900, disc: 0, tax: 'Z', acc: '5209' }];
