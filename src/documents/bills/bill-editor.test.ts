@@ -96,6 +96,7 @@ test.each<[what: string, received: string, typed: string, charged: string, first
   ['no cost known, by name', UNKNOWN, 'Tubes 5 × 7, Bolt 5 × 2', '90 × 10 S, 5 × 2 S'],
   ['no cost known, and two like it', UNKNOWN, 'Tubes 5 × 7, Screws 5 × 2', '90 × 10 S, 5 × 0 S'],
   ['no cost known, boxes', UNKNOWN, 'Bolt 1 × 10', '90 × 10 S, 5 × 0 S'],
+  ['no cost known of a single item, boxes', 'BOLT 24 × 0', 'Bolt 2 × 240', '24 × 20 S'],
 ])('received goods cost what a typed bill charges: %s', (_, received, typed, charged, first, waiting) => {
   vi.stubGlobal('document', { getElementById: () => null });
   openCompany();

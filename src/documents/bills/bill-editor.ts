@@ -169,6 +169,12 @@ function withTypedPrices(received: readonly BillLine[], typed: readonly BillLine
     return { ...own, item: line.item, acc: line.acc, tax: line.tax };
   });
   if (!isAlone) return priced;
+  // If nobody knew the cost of a single item, it is all that the bill charges.
+  if (!netOf(priced) && new Set(received.map(({ item }) => item)).size === 1)
+    return spreadOver(
+      received.map((line) => ({ ...line, price: 1 })),
+      netOf(left),
+    );
   const others = priced.filter((line) => received.includes(line));
   if (!netOf(others)) return [...priced, ...left.map((line) => ({ ...line, acc: role('grni') }))];
   if (!isAbout(netOf(others), netOf(left))) return priced;
