@@ -170,7 +170,7 @@ test('a receipt is asked about when a count has found its goods in the week befo
   expect([asked(500), asked(40)]).toEqual(['', '']);
   adjust(19, { countId: 'second' });
   expect(asked(20)).toBe(
-    'The count of 2026-07-08 found more in Main warehouse than the books had. What had come by then counts twice: after posting, take it out there, up to 19 of Pipe, with a stock adjustment of the same date against 5106 · Inventory adjustments. Post it?',
+    'The count of 2026-07-08 found more than the books had. What had come by then counts twice: after posting, take it out of Main warehouse, up to 19 of Pipe, with a stock adjustment dated 2026-07-08 against 5106 · Inventory adjustments. Post it?',
   );
   adjust(6, { countId: 'third', date: '2026-07-09', lines: [{ item: 'BOLT', qty: 6, cost: 1 }] });
   const both = ['PIPE', 'PIPE', 'BOLT'].map((item) => ({ item, qty: 10 }));
@@ -220,7 +220,7 @@ describe('papers from before a count', () => {
     begin(true);
     found(6, { wh: 'WH-02' });
     at(`${TODAY}T14:00`);
-    expect(foundQuestion(paper('trn', 6))).toMatch(/found more in Branch .* 6 of Pipe/);
+    expect(foundQuestion(paper('trn', 6))).toMatch(/found more .* out of Branch, up to 6 of Pipe/);
   });
 
   test('each is asked about until they explain the difference', () => {
@@ -267,9 +267,16 @@ describe('papers from before a count', () => {
       expect.stringMatching('^The count of 2026-07-14'),
       expect.stringMatching('^The count of 2026-07-12'),
     ]);
+    // The date of the adjustment has to be open.
+    S.settings.lockDate = COUNTED;
+    expect(foundQuestion(papers[1] as StockInput)).toMatch('with a stock adjustment dated 2026-07-13 against');
     // What comes on the same day is entered at once.
     at(`${COUNTED}T14:00`);
     expect(foundQuestion(paper('grn', 20, { date: COUNTED }))).toBe('');
+    // Where the books had the goods, one more is an error.
+    begin(true);
+    found(1);
+    expect(foundQuestion(paper('grn', 20))).toBe('');
   });
 
   test.each([
@@ -284,7 +291,7 @@ describe('papers from before a count', () => {
     const counted = itemQty('PIPE', 'WH-01');
     for (const qty of papers) {
       const input = paper(qty > 0 ? 'grn' : 'dn', Math.abs(qty));
-      const advice = /(take it out|bring it back) there, up to (\d+) .* against (\d+)/.exec(foundQuestion(input));
+      const advice = /(take it out|bring it back) .* up to (\d+) .* against (\d+)/.exec(foundQuestion(input));
       const [, way, pieces, account] = advice ?? [];
       postStockDoc(input);
       postStockDoc(paper('adj', way === 'take it out' ? -Number(pieces) : Number(pieces), { adjAcc: account }));

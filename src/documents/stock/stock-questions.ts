@@ -1,11 +1,13 @@
 import { S } from '../../kernel/state.ts';
 import { L, listed, ltr, nm } from '../../kernel/texts.ts';
 import { isBeforeBooks } from '../../ledger/balances/books-begin.ts';
+import { joined, parted } from '../../ledger/books.ts';
 import { addDays, daysBetween, localTime, todayISO } from '../../ledger/dates.ts';
 import { acc, accLabel, bill, item, role, sale, stockDoc, wh } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, r4, sumQty, unitDecimals } from '../../ledger/money.ts';
 import { isResult } from '../../ledger/posting/closings.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
+import { openDate } from '../../ledger/posting/posting.ts';
 import { comesIn, lineMoves } from '../../ledger/posting/stock-entry.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
 import { quantitiesOf } from '../../ledger/stock/awaited-goods.ts';
@@ -84,75 +86,75 @@ function paperDay({ date, billed, invoiced }: StockInput): string {
   return paper && paper.date < date ? paper.date : date;
 }
 
-/** The first count that has found an item, if the document is from before: all that had moved by then would come in or leave twice. */
+/** The first count of an item, if a document is from before: all that had moved by then would come in or leave twice. */
 function firstCount(input: StockInput, counts: Documents, id: string): Readonly<StockDoc> | undefined {
   const day = paperDay(input);
-  // Some goods are first counted with a later count. It finds more than the books had.
-  const inBooks = (count: Readonly<StockDoc>): number =>
-    count === counts[0] ? 0 : sumQty(movesOf(id).filter(({ wh, date }) => wh === count.wh && date < count.date));
-  const isFirst = (count: Readonly<StockDoc>): boolean => change(count, count.wh, id) > Math.max(inBooks(count), 0);
+  // Some goods are first counted with a later count. It finds more than the books had until then.
+  const isFirst = (count: Readonly<StockDoc>): boolean => {
+    const moves = movesOf(id).filter(({ wh }) => wh === count.wh);
+    const own = moves.findIndex(({ doc }) => doc === count.id);
+    const inBooks = Math.max(sumQty(moves.slice(0, own)), 0);
+    return change(count, count.wh, id) > inBooks * (count === counts[0] ? ERRORS : 1);
+  };
   return day < todayISO() ? counts.find((count) => day <= count.date && isFirst(count)) : undefined;
 }
 
 /**
- * The later count that has found or missed goods of a document, and how many of them. Those of a document from before it are likely
- * to be the same. A later document may only bear the day on which it was entered: then goods that come in are taken for the same
- * when there are about as many.
+ * The last count that has found or missed goods of a document, and how many that other documents don't explain. A receipt from after
+ * the count may only bear the day on which it was entered: then it is taken for the same goods when there are about as many.
  */
 function laterCount(input: StockInput, counts: Documents, id: string): { count: Readonly<StockDoc>; qty: number } | undefined {
+  const changes = (d: StockInput) => ({ qty: change(d, counts[0]?.wh ?? '', id) });
+  const { qty } = changes(input);
   // What leaves after a count is another sale, even if its invoice is older.
   const dayOf = (d: StockInput): string => (d.kind === 'grn' ? paperDay(d) : d.date);
   const day = dayOf(input);
-  const near = counts.filter((count) => daysBetween(count.date, day) <= LATE && change(count, count.wh, id));
-  const after = near.filter(({ date }) => day < date);
-  const isBefore = after.length > 0;
-  const recent = isBefore ? after : near.filter(({ adjAcc }) => !adjAcc);
-  const count = recent.at(-1);
+  const after = counts.filter(({ date }) => day < date);
+  const recent = counts.filter(({ date, adjAcc }) => qty > 0 && !adjAcc && daysBetween(date, day) <= LATE);
+  const near = after.length ? after : recent;
+  const count = near.at(-1);
   if (!count) return undefined;
 
-  const changes = (documents: Documents) => documents.map((d) => ({ qty: change(d, count.wh, id) }));
-  const found = sumQty(changes(recent));
+  const isBefore = day < count.date;
   // Documents from before the previous count explain that one.
   const previous = counts.findLast(({ date }) => date <= day)?.date ?? '';
   const isNear = (d: StockInput): boolean => !isBefore || (dayOf(d) >= previous && dayOf(d) < count.date);
   const since = S.stockDocs.filter((d) => d.kind !== 'adj' && d.status === 'posted' && d.created > count.created && isNear(d));
-  // What other documents have not explained yet.
-  const rest = r4(found - sumQty(changes(since).filter(({ qty }) => qty * found > 0)));
-  const qty = change(input, count.wh, id);
-  const part = rest * found > 0 ? qty / rest : 0;
-  const isSame = part > 0 && part <= 2 && (isBefore || (found > 0 && part >= 1 / 2));
-  return isSame ? { count, qty: Math.min(Math.abs(qty), Math.abs(rest)) } : undefined;
+  const explained = since.map(changes).filter((other) => other.qty * qty > 0);
+  const rest = r4(sumQty(near.map(changes)) - sumQty(explained));
+  const part = qty / rest;
+  return part >= (isBefore ? 0 : 1 / 2) && part <= 2 ? { count, qty: Math.min(Math.abs(qty), Math.abs(rest)) } : undefined;
 }
 
 /** What to ask about goods of a document that counts have found or missed in a warehouse before it was entered. */
 function countedQuestion(input: StockInput, warehouse: string): string {
   const counts = S.stockDocs.filter((d) => d.countId && d.status === 'posted' && d.wh === warehouse);
-  const groups: { date: string; account: string; goods: string[] }[] = [];
+  const found = new Map<string, string[]>();
   // Units with serial numbers can't come in or leave twice.
   for (const id of idsOf(input.lines.filter(({ sns }) => !sns?.length))) {
     const first = firstCount(input, counts, id);
-    const others = counts.filter((count) => count !== first);
+    const others = counts.filter((count) => count !== first && change(count, warehouse, id));
     const { count, qty } = laterCount(input, others, id) ?? { count: first, qty: Math.abs(change(input, warehouse, id)) };
     if (!count) continue;
-    const account = accLabel(count.adjAcc ?? itemAccs(id).adj);
-    const group = groups.find((other) => other.date === count.date && other.account === account);
-    if (group) group.goods.push(quantityOf(id, qty));
-    else groups.push({ date: count.date, account, goods: [quantityOf(id, qty)] });
+    const key = joined(count.date, accLabel(count.adjAcc ?? itemAccs(id).adj));
+    found.set(key, [...(found.get(key) ?? []), quantityOf(id, qty)]);
   }
   const place = nm(wh(warehouse));
   const comes = input.kind === 'grn' || input.wh2 === warehouse;
-  return groups
-    .map(({ date, account, goods }) =>
-      comes
+  return [...found]
+    .map(([key, goods]) => {
+      const [date = '', account] = parted(key);
+      const day = openDate(date);
+      return comes
         ? L(
-            `وجد الجرد بتاريخ ${ltr(date)} في ${place} أكثر مما في الدفاتر. ما وصل قبله سيُحسب مرتين: أخرجه من هناك بعد الترحيل، بحد أقصى ${listed(goods)}، بتسوية جرد بالتاريخ نفسه حسابها المقابل ${account}. هل تريد الترحيل؟`,
-            `The count of ${date} found more in ${place} than the books had. What had come by then counts twice: after posting, take it out there, up to ${listed(goods)}, with a stock adjustment of the same date against ${account}. Post it?`,
+            `وجد الجرد بتاريخ ${ltr(date)} أكثر مما في الدفاتر. ما وصل قبله سيُحسب مرتين: أخرجه من ${place} بعد الترحيل، بحد أقصى ${listed(goods)}، بتسوية جرد بتاريخ ${ltr(day)} حسابها المقابل ${account}. هل تريد الترحيل؟`,
+            `The count of ${date} found more than the books had. What had come by then counts twice: after posting, take it out of ${place}, up to ${listed(goods)}, with a stock adjustment dated ${day} against ${account}. Post it?`,
           )
         : L(
-            `وجد الجرد بتاريخ ${ltr(date)} أقل حيث خرجت بضاعة من ${place}. ما خرج قبله سيخرج مرتين: أعده إلى هناك بعد الترحيل، بحد أقصى ${listed(goods)}، بتسوية جرد بالتاريخ نفسه حسابها المقابل ${account}. هل تريد الترحيل؟`,
-            `The count of ${date} found less where goods had left ${place}. What had left by then leaves twice: after posting, bring it back there, up to ${listed(goods)}, with a stock adjustment of the same date against ${account}. Post it?`,
-          ),
-    )
+            `وجد الجرد بتاريخ ${ltr(date)} أقل حيث خرجت بضاعة. ما خرج قبله سيخرج مرتين: أعده إلى ${place} بعد الترحيل، بحد أقصى ${listed(goods)}، بتسوية جرد بتاريخ ${ltr(day)} حسابها المقابل ${account}. هل تريد الترحيل؟`,
+            `The count of ${date} found less where goods had left. What had left by then leaves twice: after posting, bring it back to ${place}, up to ${listed(goods)}, with a stock adjustment dated ${day} against ${account}. Post it?`,
+          );
+    })
     .join(' ');
 }
 
