@@ -175,7 +175,12 @@ test('a receipt is asked about when a count has found its goods in the week befo
   adjust(6, { countId: 'third', date: '2026-07-09', lines: [{ item: 'BOLT', qty: 6, cost: 1 }] });
   const both = ['PIPE', 'PIPE', 'BOLT'].map((item) => ({ item, qty: 10 }));
   expect(asked(0, { lines: both })).toMatch(/of 2026-07-08 .* 19 of Pipe, .* of 2026-07-09 .* 6 of Bolt, /);
-  const others = [{ date: '2026-07-16' }, { wh: 'WH-02' }, { kind: 'adj' }, { lines: [{ item: 'BOLT', qty: 0 }] }] as const;
+  const others = [
+    { date: '2026-07-16' },
+    { wh: 'WH-02' },
+    { kind: 'adj' },
+    { date: '2026-07-08', lines: [{ item: 'BOLT', qty: 0 }] },
+  ] as const;
   expect([asked(60), ...others.map((more) => asked(20, more as Partial<StockInput>))]).toEqual(['', '', '', '', '']);
   // The next delivery is another one.
   setClock(() => Date.parse(`${TODAY}T13:00:00Z`));

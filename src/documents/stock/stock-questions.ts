@@ -131,7 +131,7 @@ function countedQuestion(input: StockInput, warehouse: string): string {
   const counts = S.stockDocs.filter((d) => d.countId && d.status === 'posted' && d.wh === warehouse);
   const found = new Map<string, string[]>();
   // Units with serial numbers can't come in or leave twice.
-  for (const id of idsOf(input.lines.filter(({ sns }) => !sns?.length))) {
+  for (const id of idsOf(input.lines.filter(({ qty, sns }) => qty && !sns?.length))) {
     const first = firstCount(input, counts, id);
     const others = counts.filter((count) => count !== first && change(count, warehouse, id));
     const { count, qty } = laterCount(input, others, id) ?? { count: first, qty: Math.abs(change(input, warehouse, id)) };
