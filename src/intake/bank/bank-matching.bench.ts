@@ -53,17 +53,10 @@ function line(at: number): BankLine {
 
 const many = <T>(count: number, make: (at: number) => T): T[] => Array.from({ length: count }, (_, at) => make(at));
 
-/** Statement lines matched against open invoices and entries, and the longest hold of the page in a run: the median of all runs. */
-export default async function bankMatch(): Promise<Record<string, number>> {
-  setS(emptyCompany());
-  Object.assign(S, {
-    contacts: many(500, customer),
-    sales: many(10_000, invoice),
-    entries: many(20_000, entry),
-    bankLines: many(2000, line),
-  });
+/** The median time of matching all lines, and of the longest hold of the page in a run. */
+async function matching(): Promise<[time: number, hold: number]> {
   const holds: number[] = [];
-  const bankMatch = await median(9, async () => {
+  const time = await median(9, async () => {
     let longest = 0;
     let last = performance.now();
     const look = (): void => {
@@ -76,5 +69,25 @@ export default async function bankMatch(): Promise<Record<string, number>> {
     clearInterval(timer);
     holds.push(longest);
   });
-  return { bankMatch, bankMatchHold: medianOf(holds) };
+  return [time, medianOf(holds)];
+}
+
+/** Statement lines matched against open invoices and entries, and against thousands of equal invoices of one customer. */
+export default async function bankMatch(): Promise<Record<string, number>> {
+  setS(emptyCompany());
+  Object.assign(S, {
+    contacts: many(500, customer),
+    sales: many(10_000, invoice),
+    entries: many(20_000, entry),
+    bankLines: many(2000, line),
+  });
+  const [bankMatch, bankMatchHold] = await matching();
+  const owed = { acc: '1103', dr: 5000 * 690, cr: 0, proj: '', cc: '', ct: 'c1', note: '' };
+  Object.assign(S, {
+    sales: many(5000, (at) => ({ ...invoice(at), ct: 'c1', lines: invoice(0).lines })),
+    entries: [{ ...entry(0), lines: [owed] }],
+    bankLines: many(2000, (at) => ({ ...line(0), id: `l${at}`, h: `${at}`, amt: 690 })),
+  });
+  const [equalInvoices, equalInvoicesHold] = await matching();
+  return { bankMatch, bankMatchHold, equalInvoices, equalInvoicesHold };
 }
